@@ -2,7 +2,6 @@
 
 #include "model/NotificationNames.h"
 #include "platform/waiting/Await.h"
-#include "platform/files/Files.h"
 #include "platform/process/Shell.h"
 
 #include <QDir>
@@ -43,14 +42,16 @@ TerminalSession &TerminalCoordinator::addSession(const std::optional<Connection>
     connect(&session, &TerminalSession::terminated, this, [id = session.id()](std::optional<int> exitCode) {
         notifications().post(brindleTerminalSessionDidTerminate, { id, exitCode });
     });
-    m_sessions[session.id()] = { std::move(made), connection, nullptr };
+    m_sessions[session.id()] = { std::move(made), connection, {} };
     return session;
 }
 
 QUuid TerminalCoordinator::createSession(const std::optional<TerminalLogin> &login)
 {
+    std::vector<ClientFile> files;
     TerminalSession &session = addSession(login ? std::optional(login->connection) : std::nullopt,
-                                          login ? login->environment() : QProcessEnvironment());
+                                          login ? login->environment(files) : QProcessEnvironment());
+    m_sessions.at(session.id()).files = std::move(files);
     session.start(userShell(), { "-l" }, QDir::homePath());
     return session.id();
 }
@@ -69,11 +70,8 @@ QCoro::Task<QStringList> TerminalCoordinator::prepareClient(QUuid id, CliPreset 
     std::optional<TerminalLogin> login;
     if (logIn)
         login = co_await awaitFor(session(id), logIn());
-    auto folder = std::make_unique<ClientFolder>();
-    const QString script = folder->path() + "/client";
-    writeFileAtomically(script, clientScript(client, login, *folder).toUtf8());
-    m_sessions.at(id).folder = std::move(folder);
-    co_return { script };
+    std::vector<ClientFile> &files = m_sessions.at(id).files;
+    co_return { files.emplace_back(clientScript(client, login, files)).path() };
 }
 
 TerminalSession *TerminalCoordinator::session(const QUuid &id) const

@@ -36,8 +36,8 @@ private:
     struct Entry {
         std::unique_ptr<TerminalSession> session;
         std::optional<Connection> connection;
-        /// Of a client.
-        std::unique_ptr<ClientFolder> folder;
+        /// What its programs read.
+        std::vector<ClientFile> files;
     };
 
     TerminalSession &addSession(const std::optional<Connection> &connection, const QProcessEnvironment &login);

@@ -22,7 +22,6 @@ using namespace std::chrono_literals;
 using namespace Qt::StringLiterals;
 using ContainerEngine::docker;
 using testing::HasSubstr;
-using testing::IsEmpty;
 
 namespace {
 
@@ -203,21 +202,27 @@ TEST_F(Terminals, AClientIsFoundWhereOnlyShellsWithAPromptLook)
     EXPECT_EQ(terminalText(view()).count("it%27s"), 1) << "neither among its arguments nor its variables";
 }
 
-TEST_F(Terminals, OnlyTheUserCanEnterTheFolderOfAClientAndItGoesWithTheTerminal)
+TEST_F(Terminals, PostgreSQLsClientsLogInAndWhatOutlivesTheTerminalKnowsNoPassword)
 {
-    const QDir parent(qEnvironmentVariable("XDG_RUNTIME_DIR") + "/brindle-terminals");
-    const auto folders = [&parent] { return parent.entryInfoList(QDir::Dirs | QDir::NoDotAndDotDot); };
-    open(CliPreset::psql, { { .host = "127.0.0.1", .port = 1 }, "secret" });
-    shown("refused");
-    ASSERT_EQ(folders().size(), 1);
-    EXPECT_EQ(folders().first().permissions().toInt() & 0x77, 0);
-
-    parent.mkpath("left-by-a-crash/plugins");
-    ClientFolder::removeLeftOver();
-    EXPECT_EQ(folders().size(), 1);
-    EXPECT_NE(folders().first().fileName(), "left-by-a-crash");
-    wait(coordinator->closeSession(id, 100ms));
-    EXPECT_THAT(folders(), IsEmpty());
+    TestDatabase database = PostgreSQLServer::createDatabase("CREATE ROLE \"a:b\" LOGIN PASSWORD 'open:\\\" *'");
+    TerminalLogin login { database.connection, "open:\\\" *" };
+    login.connection.user = "a:b";
+    const QString socket = PostgreSQLServer::query(database, "SHOW unix_socket_directories");
+    for (const QString &host : { QString("localhost"), QString("127.0.0.1"), socket }) {
+        SCOPED_TRACE(host.toStdString());
+        login.connection.host = host;
+        open(login);
+        type("pg_dump --no-password | grep -c '^-- PostgreSQL database dump'");
+        shown("\n2\n");
+        type("psql -w");
+        shown(login.connection.database + "=>");
+        type("\\! env"); // tmux, too, would keep these
+        const QString passwords = shown("PGPASSFILE=(.*)\n");
+        EXPECT_FALSE(terminalText(view()).contains("open:"));
+        EXPECT_EQ(QFile::permissions(passwords).toInt() & 0x77, 0);
+        wait(coordinator->closeSession(id, 100ms));
+        EXPECT_FALSE(QFile::exists(passwords));
+    }
 }
 
 TEST_F(Terminals, PsqlTrustsTheAuthoritiesThatTheProgramTrusts)

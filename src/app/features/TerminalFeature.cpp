@@ -3,7 +3,6 @@
 #include "app/terminal/WindowTerminals.h"
 #include "model/NotificationNames.h"
 #include "platform/waiting/Await.h"
-#include "platform/waiting/SerialQueue.h"
 #include "sidebar/SidebarContainerViewController.h"
 #include "sidebar/switcher/SwitcherActions.h"
 #include "ui/Commands.h"
@@ -52,7 +51,6 @@ void addTerminal(Services &services, MainWindowController &window)
         return new TerminalTabViewController(tab, services.tabs, *coordinator);
     });
 
-    runInBackground(&ClientFolder::removeLeftOver);
     services.quitSteps.add(QuitSteps::Stage::endWork, "Ending the terminals", 2s, [coordinator, terminals] {
         terminals->rememberDrawerHeight();
         return coordinator->terminateAll(1500ms);

@@ -1,6 +1,7 @@
 #include "terminal/presets/ClientScript.h"
 
 #include "model/connection/CertificateAuthorities.h"
+#include "platform/UUID.h"
 #include "platform/process/Shell.h"
 
 #include <csignal>
@@ -51,7 +52,7 @@ QString quotedWords(QStringList words)
 
 }
 
-QString clientScript(CliPreset client, const std::optional<TerminalLogin> &login, const ClientFolder &folder)
+QString clientScript(CliPreset client, const std::optional<TerminalLogin> &login, std::vector<ClientFile> &files)
 {
     const auto isLoginFor = [&](CliPreset preset, DatabaseType type) {
         return client == preset && login && login->connection.type == type;
@@ -62,14 +63,15 @@ QString clientScript(CliPreset client, const std::optional<TerminalLogin> &login
     QProcessEnvironment variables;
     if (isLoginFor(CliPreset::psql, DatabaseType::postgresql)) {
         script += "unset PGHOSTADDR PGPASSWORD PGSERVICE\n";
-        variables = login->environment();
+        variables = login->environment(files);
         if (isInContainer) { // where the server is at the client's side
-            for (const char *name : { "PGHOST", "PGHOSTADDR", "PGPORT", "PGSSLMODE", "PGSSLROOTCERT" })
+            for (const char *name : { "PGHOST", "PGHOSTADDR", "PGPORT", "PGSSLMODE", "PGSSLROOTCERT", "PGPASSFILE" })
                 variables.remove(name);
+            variables.insert("PGPASSWORD", login->password.value_or(""));
         }
     } else if (isLoginFor(CliPreset::mysql, DatabaseType::mysql)) {
         script += "unset MYSQL_PWD\n";
-        variables.insert("BRINDLE_LOGIN", login->mySQLOptionFile(folder.harmlessPlugins()));
+        variables.insert("BRINDLE_LOGIN", login->mySQLOptionFile());
         variables.insert("MYSQL_TEST_LOGIN_FILE", "/dev/null"); // or MySQL's takes server and user from ~/.mylogin.cnf
         words = withLogin("mysql --defaults-file=/dev/fd/3");
     } else if (isLoginFor(CliPreset::mongosh, DatabaseType::mongodb)) {
@@ -84,6 +86,7 @@ QString clientScript(CliPreset client, const std::optional<TerminalLogin> &login
     }
     if (isInContainer) {
         const QString container = *login->connection.dockerContainer;
+        script += "BRINDLE_TERMINAL=" + uuidText(QUuid::createUuid()) + '\n';
         return script + quotedWords(docker + QStringList(container) + words)
             + QString(endingClient).arg(shellQuoted(container));
     }

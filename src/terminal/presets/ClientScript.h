@@ -1,6 +1,5 @@
 #pragma once
 
-#include "terminal/presets/ClientFolder.h"
 #include "terminal/presets/TerminalLogin.h"
 
 /// A command-line client. The raw values are the programs' names.
@@ -8,5 +7,5 @@ enum class CliPreset { psql, mysql, mongosh, redisCli };
 constexpr auto rawValues(CliPreset) { return std::array { "psql", "mysql", "mongosh", "redis-cli" }; }
 
 /// For `sh`: runs the client in the surroundings that the user's login shell makes, and logged in if the login is for one
-/// of its kind. Whatever a start file says of servers counts for nothing.
-QString clientScript(CliPreset client, const std::optional<TerminalLogin> &login, const ClientFolder &folder);
+/// of its kind. Whatever a start file says of servers counts for nothing. It needs the files that it adds.
+QString clientScript(CliPreset client, const std::optional<TerminalLogin> &login, std::vector<ClientFile> &files);

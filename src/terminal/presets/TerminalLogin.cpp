@@ -2,7 +2,9 @@
 
 #include "model/connection/CertificateAuthorities.h"
 #include "model/connection/PostgreSQLVariables.h"
+#include "platform/files/Folders.h"
 
+#include <QDir>
 #include <QUrl>
 
 namespace {
@@ -22,10 +24,34 @@ QString quoted(QString text)
     return '"' + text.replace('\\', "\\\\").replace('"', "\\\"").replace('\n', "\\n").replace('\r', "\\r") + '"';
 }
 
+/// In the words of PostgreSQL's password files. No other server gets it.
+QString passwordLines(const QString &hosts, const QString &port, const QString &password)
+{
+    const auto field = [](QString text) { return text.replace('\\', "\\\\").replace(':', "\\:"); };
+    QStringList names = hosts.split(',');
+    if (hosts.isEmpty() || hosts.startsWith('/'))
+        names << "localhost"; // so the clients call the usual folder of sockets
+    QString lines;
+    for (const QString &name : names)
+        lines += field(name) + ':' + port + ":*:*:" + field(password) + '\n';
+    return lines;
+}
+
+/// A folder with the only plug-in by which MariaDB's client may log in where others read along.
+QString harmlessPlugins()
+{
+    const QDir folder(applicationSupportFolder() + "/client-plugins");
+    folder.mkpath(".");
+    const QString plugin = folder.filePath("client_ed25519.so");
+    QFile::remove(plugin); // an update may have moved the original
+    QFile::link(MARIADB_PLUGINS "/client_ed25519.so", plugin);
+    return folder.path();
+}
+
 /// In MySQL's words and MariaDB's; each client passes over the other's. MariaDB's insists on TLS only where it checks
 /// the name, and neither can check another name than the one that it dials. As in the program's own sessions, whoever
 /// signed the certificate must be known in every mode.
-QStringList mySQLOptionsForTLS(const TerminalLogin &login, const QString &harmlessPlugins)
+QStringList mySQLOptionsForTLS(const TerminalLogin &login)
 {
     const QString authorities = "ssl-ca=" + quoted(qEnvironmentVariable("SSL_CERT_FILE", systemAuthoritiesFile));
     // In a container the client talks to its own machine, which has other authorities.
@@ -36,7 +62,7 @@ QStringList mySQLOptionsForTLS(const TerminalLogin &login, const QString &harmle
     case SSLMode::prefer: {
         QStringList options { "[client-mariadb]", authorities, "ssl-verify-server-cert=0" };
         if (login.mayBeOverheard) // or a server without TLS could ask for the password in plain text
-            options << "plugin-dir=" + quoted(harmlessPlugins);
+            options << "plugin-dir=" + quoted(harmlessPlugins());
         return options;
     }
     case SSLMode::verifyFull:
@@ -50,18 +76,22 @@ QStringList mySQLOptionsForTLS(const TerminalLogin &login, const QString &harmle
 
 }
 
-QProcessEnvironment TerminalLogin::environment() const
+QProcessEnvironment TerminalLogin::environment(std::vector<ClientFile> &files) const
 {
     QProcessEnvironment variables;
     switch (connection.type) {
     case DatabaseType::postgresql:
-        for (const auto &[name, value] : postgreSQLVariables(connection, password).toStdMap())
+        for (const auto &[name, value] : postgreSQLVariables(connection, {}).toStdMap())
             variables.insert(name, value);
         variables.insert("PGHOST", hostOf(*this));
         variables.insert("PGPORT", portOf(*this));
         if (loopbackPort && connection.sslMode == SSLMode::verifyFull) { // the certificate must still name the server
             variables.insert("PGHOST", connection.host);
             variables.insert("PGHOSTADDR", hostOf(*this));
+        }
+        if (const QString secret = password.value_or(""); !secret.isEmpty()) {
+            const QString lines = passwordLines(variables.value("PGHOST"), portOf(*this), secret);
+            variables.insert("PGPASSFILE", files.emplace_back(lines).path());
         }
         break;
     case DatabaseType::mysql:
@@ -108,7 +138,7 @@ QString TerminalLogin::mongoURI() const
 
 QString TerminalLogin::mongoScript() const { return "db = connect(" + quoted(mongoURI()) + ')'; }
 
-QString TerminalLogin::mySQLOptionFile(const QString &harmlessPlugins) const
+QString TerminalLogin::mySQLOptionFile() const
 {
     QStringList lines { "[client]", "user=" + quoted(connection.user) };
     if (password && !password->isEmpty())
@@ -117,7 +147,7 @@ QString TerminalLogin::mySQLOptionFile(const QString &harmlessPlugins) const
     lines << "protocol=TCP"; // "localhost" would mean a socket file, whatever the port
     if (!connection.database.isEmpty())
         lines << "database=" + quoted(connection.database);
-    lines << mySQLOptionsForTLS(*this, harmlessPlugins);
+    lines << mySQLOptionsForTLS(*this);
     return lines.join('\n') + '\n';
 }
 

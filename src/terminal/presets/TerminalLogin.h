@@ -1,8 +1,10 @@
 #pragma once
 
 #include "model/connection/Connection.h"
+#include "terminal/presets/ClientFile.h"
 
 #include <QProcessEnvironment>
+#include <vector>
 
 /// What a command-line client needs to reach a connection's database.
 struct TerminalLogin {
@@ -13,13 +15,13 @@ struct TerminalLogin {
     /// There may be no TLS on the way, and others who read along. For MySQL's client it is known that there is none.
     bool mayBeOverheard = false;
 
-    /// The variables that the clients of the connection's engine read. They hold the password.
-    QProcessEnvironment environment() const;
+    /// The variables that the clients of the connection's engine read. PostgreSQL's find the password in a file that is
+    /// added: what a terminal has started may outlive the program, and then anybody can take the port that it knows.
+    QProcessEnvironment environment(std::vector<ClientFile> &files) const;
     QString mongoURI() const;
     /// For `mongosh`, which would show a URI among its arguments.
     QString mongoScript() const;
-    /// The folder holds the only plug-ins with which MariaDB's client may log in where others read along.
-    QString mySQLOptionFile(const QString &harmlessPlugins) const;
+    QString mySQLOptionFile() const;
 };
 
 /// Whether its clients run in a Docker container.
