@@ -118,11 +118,11 @@ bool isNameOfThing(const SensitiveFinding &finding, const NameWords &name, const
         : (&finding == &besidePerson || &finding == &freeText) && name.endIn(u"name title");
 }
 
-/// What refers to a key holds what the key does. So "created_by" is nobody's name, and "email_id" no address but an "id".
-bool tellsOfKey(const SensitiveFinding &finding, const QString &name, const QString &referenced)
+/// What refers to a key holds what the key does. So "created_by" is nobody's name, and an "address" may be an "id".
+bool tellsOfKey(const SensitiveFinding &finding, const QString &referenced)
 {
     return finding.category == Category::personName || &finding == &besidePerson
-        || name.endsWith(referenced, Qt::CaseInsensitive);
+        || NameWords(referenced).endIn(u"id guid uuid");
 }
 
 void addDirectCandidates(Candidates &candidates, const TableInfo &table,
@@ -138,7 +138,7 @@ void addDirectCandidates(Candidates &candidates, const TableInfo &table,
         const Type type(column);
         const SensitiveFinding *finding = classifySensitiveColumn(column, type, table, tableName);
         if (!finding || isNameOfThing(*finding, NameWords(column.name), tableName)
-            || (references.contains(id) && tellsOfKey(*finding, column.name, references[id])))
+            || (references.contains(id) && tellsOfKey(*finding, references[id])))
             continue;
         const Rule::Kind rule = suggestedRule(*finding, type);
         const SensitiveColumnCandidate candidate {

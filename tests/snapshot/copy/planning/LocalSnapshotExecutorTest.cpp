@@ -636,7 +636,9 @@ TEST(LocalSnapshotExecutor, ARefusalOrAFailureSaysWhyAndLeavesNothing)
           [](Copy &copy) { copy.rules.insert(column("visits", "city"), Rule::redact); },
           "No partition takes the substitutes for public.visits.city. Choose another rule." },
         { onBoth("ALTER TABLE orders ADD era text DEFAULT 'IV';"
-                 "CREATE INDEX ON orders ((CASE era WHEN 'IV' THEN 4 ELSE era::int END))"),
+                 "CREATE INDEX ON orders ((CASE era WHEN 'IV' THEN 4 ELSE era::int END));"
+                 "DO $$ BEGIN EXECUTE 'ALTER DATABASE ' || current_database() || "
+                 "' SET lc_messages = ''de_DE.UTF-8'''; END $$"), // this server quotes »so«
           [](Copy &copy) { copy.rules.insert(column("orders", "era"), Rule::redact); },
           "A check, an index or a computed column cannot work with the substitutes for public.orders.era. Choose "
           "another "

@@ -187,7 +187,10 @@ TEST(SensitiveColumns, NamesOfThingsAndKeysOfPeopleStayButNothingElseBesideThem)
         CREATE TABLE bookings (account text REFERENCES accounts);
         CREATE TABLE patients (code text PRIMARY KEY);
         CREATE TABLE mails (id text PRIMARY KEY);
-        CREATE TABLE visits (patient_ssn text REFERENCES patients, "emailId" text REFERENCES mails))");
+        CREATE TABLE visits (patient_ssn text REFERENCES patients, "emailId" text REFERENCES mails,
+                             address text REFERENCES mails, file text REFERENCES mails);
+        CREATE TABLE sims (number text PRIMARY KEY);
+        CREATE TABLE calls (phone_number text REFERENCES sims))");
     EXPECT_EQ(proposals(detectSensitiveColumns(server.graph, server.tables)),
               (QMap<QString, QString> { { "User.email", "email fakeEmail" },
                                         { "team_role.first_name", "personName fakeName" },
@@ -197,7 +200,9 @@ TEST(SensitiveColumns, NamesOfThingsAndKeysOfPeopleStayButNothingElseBesideThem)
                                         { "accounts.ssn", "identity redact" },
                                         { "bookings.account", "identity redact" },
                                         { "patients.code", "identity redact" },
-                                        { "visits.patient_ssn", "identity redact" } }));
+                                        { "visits.patient_ssn", "identity redact" },
+                                        { "sims.number", "phone fakePhone" },
+                                        { "calls.phone_number", "phone fakePhone" } }));
 }
 
 TEST(SensitiveColumns, AreAlsoKnownByTheirTableAndByTheColumnsThatTheyGoWith)

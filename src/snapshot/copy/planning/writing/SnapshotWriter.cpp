@@ -32,7 +32,7 @@ WITH RECURSIVE typed(name, type) AS (
 part(id) AS (
     SELECT %1::regclass::oid
     UNION
-    SELECT oid FROM part JOIN pg_catalog.pg_inherits ON inhparent = id
+    SELECT inhrelid FROM part JOIN pg_catalog.pg_inherits ON inhparent = id
     JOIN pg_catalog.pg_class ON oid = inhrelid AND relispartition)
 SELECT conname, name,
        'ALTER DOMAIN ' || contypid::regtype || ' DROP CONSTRAINT ' || pg_catalog.quote_ident(conname),
@@ -98,7 +98,7 @@ QList<QList<DatabaseValue>> sanitized(const QList<SnapshotRow> &rows, const QLis
 /// The values or names that the server quotes, in whichever language it answers.
 QStringList quotedIn(const QString &message)
 {
-    static const QRegularExpression quoted("[\"\u201C\u201E\u00AB](.+?)[\"\u201C\u201D\u00BB]");
+    static const QRegularExpression quoted("[\"\u201C\u201E\u00AB\u00BB](.+?)[\"\u201C\u201D\u00AB\u00BB]");
     QStringList texts;
     for (const QRegularExpressionMatch &match : quoted.globalMatch(message))
         texts.append(match.captured(1).trimmed());
