@@ -113,7 +113,8 @@ QueryResult runAsTyped(PostgreSQLConnection &connection, const QString &sql, Sto
     } catch (const DatabaseError &error) {
         if (hadFailed || !connection.isInFailedTransaction())
             throw;
-        constexpr auto isLost = " The server rolls back the whole transaction, unless you go back to a savepoint.";
+        constexpr auto isLost
+            = " The server rolls back the whole transaction: end it with ROLLBACK, or go back to a savepoint.";
         throw error.after((error.carriedOut() + isLost).trimmed());
     }
 }

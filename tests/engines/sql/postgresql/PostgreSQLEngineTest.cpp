@@ -351,8 +351,9 @@ TEST_F(PostgreSQLEngineTest, SaysThatAFailureEndsTheTransactionWheneverThatBegan
     const auto waiting = other->execute("DELETE FROM t WHERE id = 1");
     EXPECT_TRUE(
         eventually([this] { return query(database, "SELECT count(*) FROM pg_locks WHERE NOT granted") != "0"; }));
-    EXPECT_THAT(failureOfRunning("DELETE FROM t WHERE id = 2"),
-                testing::AllOf(HasSubstr("deadlock"), HasSubstr("rolls back the whole transaction")));
+    EXPECT_THAT(
+        failureOfRunning("DELETE FROM t WHERE id = 2"),
+        testing::AllOf(HasSubstr("deadlock"), HasSubstr("rolls back the whole transaction: end it with ROLLBACK")));
     wait(waiting);
     EXPECT_THAT(failureOfRunning("SELECT 1"), testing::Not(HasSubstr("whole transaction"))) << "the server says it";
     execute("ROLLBACK");
