@@ -663,7 +663,8 @@ TEST_F(AgentSessions, AnAgentGivesWayAsSoonAsTheServerSaysThatTheUserWaits)
 {
     for (const DatabaseType type : { DatabaseType::postgresql, DatabaseType::mysql }) {
         const bool isMySQL = type == DatabaseType::mysql;
-        const SQLTestDatabase shared(type, "CREATE TABLE t (id int); INSERT INTO t VALUES (1), (2)");
+        const SQLTestDatabase shared(type,
+                                     "CREATE TABLE t (id int); INSERT INTO t VALUES (1), (2); CREATE TABLE u (id int)");
         openInWindow(shared);
         settings().setValue(mcpAllowWrites, true);
         write("DELETE FROM t WHERE id = 9"); // which confirms that the window has turned
@@ -684,6 +685,8 @@ TEST_F(AgentSessions, AnAgentGivesWayAsSoonAsTheServerSaysThatTheUserWaits)
             SocketCall call = beginQuery(agents, connection);
             ASSERT_TRUE(eventually([&] { return isSleeping(shared); }));
             runAsUser(isMySQL ? "SELECT count(*) FROM information_schema.tables" : "SELECT count(*) FROM pg_class");
+            wait(connections.activeEngineAs<SQLDatabaseEngine>()->executeTransaction(
+                { { "INSERT INTO u VALUES (1)" } }));
             EXPECT_FALSE(call.receive());
             runAsUser(users);
             EXPECT_THAT(textOf(std::move(call)).toStdString(), HasSubstr("the user needed this connection"));

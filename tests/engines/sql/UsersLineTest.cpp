@@ -8,7 +8,8 @@
 
 namespace {
 
-/// Gives each MySQL session another number, as proxies do. It need not know what `KILL` means.
+/// Gives each MySQL session another number, as proxies do. It need not know what `KILL` means. As servers that only speak
+/// like MySQL, it knows nothing of InnoDB's locks.
 class NumberingProxy {
 public:
     NumberingProxy(qint64 port, bool isTranslating)
@@ -19,7 +20,7 @@ public:
             auto *server = new QTcpSocket(client);
             server->connectToHost(QHostAddress::LocalHost, quint16(port));
             QObject::connect(client, &QTcpSocket::readyRead, server, [=] {
-                QByteArray request = client->readAll();
+                QByteArray request = client->readAll().replace("Innodb_row_lock", "unknown_row_loc");
                 if (isTranslating && request.contains("KILL")) {
                     const QByteArray given = request.sliced(request.lastIndexOf(' ') + 1);
                     request.replace(given, QByteArray::number(given.toInt() - distance));
@@ -131,7 +132,7 @@ TEST(UsersLine, WaitsForAnAgentOnlyWhileTheServerSaysSo)
         std::stop_source stop;
         const auto reading = agents.engine->execute(
             isMySQL ? "SELECT sleep(600) FROM t" : "SELECT pg_sleep(600) FROM t", stop.get_token());
-        const auto isWaiting = [&] { return wait(database.engine->waitsForAgent(*agents.engine, false)); };
+        const auto isWaiting = [&] { return wait(database.engine->waitsForAgent(*agents.engine, true)); };
         EXPECT_FALSE(isWaiting());
         const auto changing = database.engine->execute("ALTER TABLE t ADD a int");
         EXPECT_TRUE(eventually(isWaiting));

@@ -118,7 +118,9 @@ QFuture<void> MySQLEngine::executeTransaction(QList<TransactionStatement> statem
     return m_queue.run(stop, [this, statements](std::stop_token stop) {
         MySQLConnection &session = connection();
         const auto run = [&](const auto &ordered) { MySQLTransaction::run(session, ordered, stop); };
-        m_beside.endWriting();
+        // Where two wait for each other the server ends one at once, most likely this one. A single change holds nothing.
+        if (statements.size() > 1)
+            m_beside.endWriting();
         if (!statements.isEmpty())
             runInEitherOrder(statements, run);
     });
@@ -302,7 +304,7 @@ QFuture<bool> MySQLEngine::waitsForAgent(const SQLDatabaseEngine &, bool isWriti
         if (!session || hasHungUp(session->socket()))
             session.emplace(engine->m_login, stop);
         return session->execute(waitsForTable).rowCount > 0
-            || (isWriting && session->execute(waitsForRow).value(0, 1).description() != "0");
+            || (isWriting && session->execute(waitsForRow).value(0, 1).description().toInt() > 0);
     };
     return requestFor(RequestOwner::agent, [&] { return engine->m_queue.run(stop, ask); });
 }

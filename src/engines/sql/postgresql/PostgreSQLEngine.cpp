@@ -404,8 +404,7 @@ QFuture<QList<SQLStatementResult>> PostgreSQLEngine::executeStatements(QString s
 
 QFuture<void> PostgreSQLEngine::executeTransaction(QList<TransactionStatement> statements, std::stop_token stop)
 {
-    return dispatchOnQueue(stop, [this, statements](PostgreSQLConnection &connection, Stop stop) {
-        m_beside.endWriting();
+    return dispatchOnQueue(stop, [statements](PostgreSQLConnection &connection, Stop stop) {
         runTransaction(connection, statements, stop);
     });
 }
