@@ -22,11 +22,6 @@ static auto withShortLockWaits(MySQLConnection &connection, Run run, const QStri
 
 namespace MySQLAgentText {
 
-QString shortenLockWaits()
-{
-    return QString("SET SESSION lock_wait_timeout = %1, innodb_lock_wait_timeout = %1").arg(agentsLockWait.count());
-}
-
 QueryResult read(MySQLConnection &connection, const QString &sql, const std::stop_token &stop)
 {
     return namingLocks([&] { return MySQLExecution::runAsTyped(connection, sql, stop); });

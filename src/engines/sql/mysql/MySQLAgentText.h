@@ -6,9 +6,7 @@
 /// How the text of an agent is run. It gives up on a lock soon and says so.
 namespace MySQLAgentText {
 
-/// The statement that makes it do so.
-QString shortenLockWaits();
-/// In a session that only reads, and for which that statement has run.
+/// In a session that only reads, and has been made impatient.
 QueryResult read(MySQLConnection &connection, const QString &sql, const std::stop_token &stop);
 
 /// In the agents' own session. Throws `isRefusedAsReadOnly` for a text that changes something.

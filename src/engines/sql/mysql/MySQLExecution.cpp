@@ -68,35 +68,23 @@ bool neverBegan(const QString &sql, const DatabaseError &error)
     return error.sqlState() == "42000" && error.detail().contains(named);
 }
 
-/// "shop.basket", or only "basket".
+/// "shop.basket", or only "basket": what a statement changes is named before all else. Its keywords come along.
 QStringList tablesIn(const QList<SQLToken> &statement)
 {
-    QStringList tables;
-    bool isTableNext = false, isInList = false;
+    QStringList names;
     SQLToken previous;
     for (const SQLToken &token : statement) {
+        if (token.isSymbol('(') || token.isAnyWord({ u"SET", u"VALUES", u"VALUE", u"SELECT", u"WHERE" }))
+            break;
         const bool isQuoted = token.kind == SQLToken::Kind::quotedName;
-        const bool isName = isQuoted || token.kind == SQLToken::Kind::word;
         const QString name = isQuoted ? withoutQuotes(token.text) : token.text.toString();
-        if (token.isAnyWord({ u"UPDATE", u"INSERT", u"REPLACE", u"DELETE", u"INTO", u"FROM", u"JOIN", u"TABLE" })) {
-            isTableNext = true;
-        } else if (token.isAnyWord({ u"LOW_PRIORITY", u"HIGH_PRIORITY", u"DELAYED", u"QUICK", u"IGNORE" })) {
-            continue;
-        } else if (token.isAnyWord({ u"SET", u"VALUES", u"SELECT", u"WHERE", u"ON", u"USING" })
-                   || token.isSymbol('(')) {
-            isTableNext = isInList = false;
-        } else if (isName && previous.isSymbol('.') && isInList) {
-            tables.last() += '.' + name;
-        } else if (isName && isTableNext) {
-            tables << name;
-            isTableNext = false;
-            isInList = true;
-        } else if (token.isSymbol(',') && isInList) {
-            isTableNext = true;
-        }
+        if (previous.isSymbol('.') && !names.isEmpty())
+            names.last() += '.' + name;
+        else if (isQuoted || token.kind == SQLToken::Kind::word)
+            names << name;
         previous = token;
     }
-    return tables;
+    return names;
 }
 
 /// Such a one has changed nothing when it fails.
@@ -340,8 +328,7 @@ QList<SQLStatementResult> runScript(MySQLConnection &connection, QStringView scr
                 rest += " The transaction is still open. Roll it back before you run the script again.";
             throw error.after((progress.carriedOut(transaction) + ' ' + rest.trimmed()).trimmed());
         }
-        hasBegunTransaction = connection.wasInTransaction()
-            && (hasBegunTransaction || !isOpen || beginsTransaction(sql, DatabaseType::mysql));
+        hasBegunTransaction |= !isOpen || beginsTransaction(sql, DatabaseType::mysql);
         progress.add(sql, results.last().result.changedRowCount, connection.wasInTransaction());
         if (isMisread)
             break;

@@ -1,9 +1,10 @@
 #include "engines/sql/mysql/MySQLReadOnly.h"
 
 #include "engines/sql/LostConnection.h"
-#include "engines/sql/mysql/MySQLAgentText.h"
+#include "engines/sql/TransactionRules.h"
 #include "engines/sql/mysql/MySQLExecution.h"
 #include "engines/sql/mysql/MySQLPipeline.h"
+#include "engines/sql/mysql/MySQLTransaction.h"
 #include "model/editing/SQLMutationBuilder.h"
 #include "model/sql/SQLEffects.h"
 
@@ -37,7 +38,8 @@ void requireBoundByReadOnlySession(const QString &sql)
 // Some statements end a read-only transaction and then run; a read-only session refuses them.
 static QStringList beginReading()
 {
-    return { MySQLAgentText::shortenLockWaits(), "SET SESSION TRANSACTION READ ONLY", "START TRANSACTION READ ONLY" };
+    return { MySQLTransaction::shortPatience(agentsLockWait.count()), "SET SESSION TRANSACTION READ ONLY",
+             "START TRANSACTION READ ONLY" };
 }
 
 void MySQLReader::requireKnownCommand(MySQLConnection &session, const QString &sql)
