@@ -139,6 +139,21 @@ TEST_F(MongoWindow, EachWayToANewTabOpensOneThatRunsMongoQueries)
     wait(SnippetStore::shared().remove(snippet)); // the store outlives the test
 }
 
+TEST_F(MongoWindow, TheToolbarOpensAQueryForTheConnectionThatHasJustOpened)
+{
+    saveOrchard("North");
+    start();
+    connectTo("North");
+    clickButton(window, "Choose connection");
+    clickButton(QApplication::activePopupWidget(), "Shop");
+    press("Space"); // so that its tabs wait for a pause
+    const QObject hand;
+    notifications().observe(brindleConnected, &hand,
+                            [this] { emit window->findChild<SegmentedPicker *>()->picked(0); });
+    waitUntilConnectedTo("Shop");
+    EXPECT_EQ(visibleTab()->kind(), TabKind::mongoQuery());
+}
+
 TEST_F(MongoWindow, TheDiagramIsAMapWhoseCardsOpenTheirCollections)
 {
     start();

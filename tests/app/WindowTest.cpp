@@ -347,6 +347,18 @@ TEST_F(Window, NoKeyRunsAQueryWhoseEndWasTypedBesideIt)
     }
 }
 
+TEST_F(Window, WhatBrinOpensComesUpWhereThereIsNoTab)
+{
+    saveOrchard("South");
+    const QString south = *ConnectionManager().connections().first().filePath;
+    startInOrchard();
+    press("Ctrl+W");
+    ASSERT_TRUE(eventually([this] { return !visibleTab(); }));
+    QProcess brin;
+    brin.start(TestRun::buildFolder() + "/brin", { "--yes", south });
+    EXPECT_TRUE(eventually([this] { return visibleTab(); }));
+}
+
 TEST_F(Window, AnExportPanelKeepsItsNameAndTheKeyboardWhenBrinOpensAnotherDatabase)
 {
     saveOrchard("South");

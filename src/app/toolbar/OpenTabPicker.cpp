@@ -6,22 +6,7 @@
 #include "ui/controls/SegmentedPicker.h"
 #include "ui/overlays/Alerts.h"
 
-namespace {
-
 enum Segment { query, diagram, drift, notebook };
-
-TabKind kindFor(Segment segment, const TabsCoordinator &tabs, bool isMongo)
-{
-    switch (segment) {
-    case query: return tabs.queryKind();
-    case diagram: return isMongo ? TabKind::schemaMap() : TabKind::erd();
-    case drift: return TabKind::drift();
-    case notebook: return TabKind::notebook(QUuid::createUuid());
-    }
-    Q_UNREACHABLE();
-}
-
-}
 
 QWidget *makeOpenTabPicker(const ConnectionManager &connections, TabsCoordinator &tabs)
 {
@@ -38,12 +23,17 @@ QWidget *makeOpenTabPicker(const ConnectionManager &connections, TabsCoordinator
     }
     QObject::connect(picker, &SegmentedPicker::picked, picker, [picker, &connections, &tabs](int segment) {
         const bool isMongo = connections.activeEngineAs<DocumentDatabaseEngine>() != nullptr;
-        if (segment == drift && isMongo) {
+        if (segment == query)
+            tabs.openQueryTab();
+        else if (segment == diagram)
+            tabs.openTab(isMongo ? TabKind::schemaMap() : TabKind::erd());
+        else if (segment == notebook)
+            tabs.openTab(TabKind::notebook(QUuid::createUuid()));
+        else if (!isMongo)
+            tabs.openTab(TabKind::drift());
+        else
             showAlert(picker, "Drift not available",
                       "Drift v1 supports SQL engines only. MongoDB drift detection is on the roadmap.");
-        } else {
-            tabs.openTab(kindFor(Segment(segment), tabs, isMongo));
-        }
     });
     return picker;
 }

@@ -60,7 +60,7 @@ void SwitchGuard::bringUp()
 
 bool SwitchGuard::isTabInUse() const
 {
-    return QApplication::activeWindow() && m_tabArea->isAncestorOf(focusBehindSheets(m_tabArea));
+    return m_tabs.activeTab() && QApplication::activeWindow() && m_tabArea->isAncestorOf(focusBehindSheets(m_tabArea));
 }
 
 bool SwitchGuard::eventFilter(QObject *, QEvent *event)
