@@ -497,8 +497,13 @@ TEST_F(ChatPanel, SendsTheSchemaTheConversationAndTheQueryInQuestion)
 
     context.noteRun("SELECT 1");
     EXPECT_FALSE(lastQueryMark()->isChecked());
-    lastQueryMark()->click();
-    ask("Faster?", "a4");
+    panel.setFocus();
+    QTest::mouseClick(lastQueryMark(), Qt::LeftButton, {}, QPoint(8, lastQueryMark()->height() / 2));
+    EXPECT_FALSE(lastQueryMark()->hasFocus()) << "the question is still being written";
+    server.replyWith({ line("a4") + end });
+    panel.findChildren<QTextEdit *>().last()->setPlainText("Faster?");
+    QTest::keyClick(lastQueryMark(), Qt::Key_Return, Qt::ControlModifier);
+    waitForAnswer();
     EXPECT_TRUE(prompt().endsWith("Faster?\n\nCurrent query:\nSELECT 1"));
     EXPECT_FALSE(lastQueryMark()->isChecked()) << "that was for one question";
 }

@@ -52,6 +52,8 @@ ChatInputBar::ChatInputBar()
 
     setRadius(14);
     m_bringsLastQuery->setFont(Font::caption());
+    m_bringsLastQuery->setFocusPolicy(Qt::TabFocus); // a click leaves the keyboard in the field
+    m_bringsLastQuery->installEventFilter(this);
     m_bringsLastQuery->hide();
     auto *column = new QVBoxLayout(this);
     column->setContentsMargins(12, Metric::gap, Metric::gap, Metric::gap);
