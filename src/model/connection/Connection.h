@@ -73,6 +73,8 @@ struct ReplacedColumn {
     QString column;
     /// The raw value of a SnapshotSanitizationRule.
     QString rule;
+    /// The column keeps it when it gets another name.
+    int position = 0;
 
     bool operator==(const ReplacedColumn &) const = default;
 };

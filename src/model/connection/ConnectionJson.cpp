@@ -73,6 +73,7 @@ void replacedColumnFields(auto &replaced, const auto &field)
     field("table", replaced.table);
     field("column", replaced.column);
     field("rule", replaced.rule);
+    field.orDefault("position", replaced.position);
 }
 
 }

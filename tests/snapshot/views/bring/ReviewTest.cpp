@@ -156,8 +156,11 @@ TEST_F(BringToLocal, ListsWhatItWouldCopyAsItIsForWhoeverKnowsBetter)
     rulePicker("customers.findings")->setCurrentText("Keep original");
     create();
     ASSERT_EQ(model().stage(), Stage::completed) << shownText();
+    inShop("ALTER TABLE products RENAME hue TO tint");
     openSheet();
     EXPECT_EQ(rulePicker("customers.line1")->currentText(), "Choose…") << "never kept unasked";
+    EXPECT_EQ(rulePicker("products.tint")->currentText(), "Choose…");
+    EXPECT_TRUE(shownText().contains("It was replaced in an earlier copy as hue.")) << shownText();
 }
 
 TEST(PrivacyChoices, LetAGeneratedSecretStayWithWhatItIsComputedFrom)

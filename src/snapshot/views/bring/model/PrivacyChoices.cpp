@@ -168,14 +168,20 @@ void PrivacyChoices::propose(SnapshotPrivacyRuleOption option, const QSet<Snapsh
 
 void PrivacyChoices::proposeAgain(const QList<ReplacedColumn> &replaced)
 {
-    for (const auto &[schema, table, column, rule] : replaced) {
-        const SnapshotColumnID id { { schema, table }, column };
+    for (const auto &[schema, table, column, rule, position] : replaced) {
+        SnapshotColumnID id { { schema, table }, column };
+        const TableInfo definition = m_graph.tables.value(id.table);
+        const auto atPlace = std::ranges::find(definition.columns, position, &ColumnDefinition::position);
+        const bool isRenamed = !definition.column(column) && atPlace != definition.columns.end();
+        if (isRenamed)
+            id.column = atPlace->name;
         if (!m_rules.contains(id) || !m_rules[id].keepsValues())
             continue;
         const auto option = fromRawValue<SnapshotPrivacyRuleOption>(rule).value_or(Rule::preserve);
         const QSet<SnapshotColumnID> joined = joinedTo(id);
         const bool isPossible = std::ranges::all_of(joined, [&](const auto &each) { return takes(each, option); });
-        propose(isPossible ? option : Rule::preserve, joined, "It was replaced in an earlier copy.");
+        propose(isPossible && !isRenamed ? option : Rule::preserve, joined,
+                "It was replaced in an earlier copy" + (isRenamed ? " as " + column : QString()) + '.');
     }
 }
 
@@ -185,7 +191,8 @@ QList<ReplacedColumn> PrivacyChoices::replacedByHand(QList<ReplacedColumn> earli
         const auto &[table, column] = candidate.id;
         const SnapshotSanitizationRule rule = m_rules.value(candidate.id);
         const ReplacedColumn now { table.schema, table.name, column,
-                                   rawValue(rule.keepsValues() ? Rule::preserve : rule.kind) };
+                                   rawValue(rule.keepsValues() ? Rule::preserve : rule.kind),
+                                   columnOf(candidate.id).position };
         const auto known = std::ranges::find_if(earlier, [&](const ReplacedColumn &each) {
             return SnapshotColumnID { { each.schema, each.table }, each.column } == candidate.id;
         });
