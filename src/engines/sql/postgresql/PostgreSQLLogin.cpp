@@ -54,6 +54,7 @@ PostgreSQLHandle openBy(const ConnectDeadline &deadline, const PostgreSQLLogin &
 {
     PostgreSQLHandle handle = dialPostgreSQL(login, deadline);
     QString failureWithTLS;
+    QByteArray heard;
     for (auto progress = PGRES_POLLING_WRITING; progress != PGRES_POLLING_OK;) {
         if (PQstatus(handle.get()) == CONNECTION_BAD) {
             throw refusal(failureWithTLS + QString::fromUtf8(PQerrorMessage(handle.get())),
@@ -61,7 +62,7 @@ PostgreSQLHandle openBy(const ConnectDeadline &deadline, const PostgreSQLLogin &
         }
         deadline.waitFor(PQsocket(handle.get()), progress == PGRES_POLLING_READING ? POLLIN : POLLOUT);
         deadline.throwIfOver();
-        if (PQstatus(handle.get()) == CONNECTION_AWAITING_RESPONSE && !canReadAnswer(handle.get())) {
+        if (PQstatus(handle.get()) == CONNECTION_AWAITING_RESPONSE && !canReadAnswer(handle.get(), heard)) {
             std::this_thread::sleep_for(std::chrono::milliseconds(5));
             continue;
         }

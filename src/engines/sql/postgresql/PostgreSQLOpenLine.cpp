@@ -77,23 +77,24 @@ qint64 loginMessageSize(QByteArrayView fromServer)
     return 1 + qint64(qFromBigEndian<quint32>(fromServer.data() + 1));
 }
 
-bool canReadAnswer(PGconn *handle)
+bool canReadAnswer(PGconn *handle, QByteArray &heard)
 {
-    QByteArray unread(16384, Qt::Uninitialized);
-    if (auto *session = static_cast<SSL *>(PQsslStruct(handle, "OpenSSL"))) {
+    auto *session = static_cast<SSL *>(PQsslStruct(handle, "OpenSSL"));
+    if (session) { // shows one record at a time, and the next only after libpq has read that
+        QByteArray unread(16384, Qt::Uninitialized);
         const int size = SSL_peek(session, unread.data(), int(unread.size()));
         if (SSL_get_error(session, size) == SSL_ERROR_SSL) // of which libpq would no longer learn
             throw DatabaseError::connectionFailed(QString("SSL error: ") + ERR_reason_error_string(ERR_get_error()));
-        unread.truncate(std::max(0, size));
+        heard += unread.first(std::max(0, size));
     } else {
-        unread = readMessages(PQsocket(handle), MSG_PEEK);
+        heard = readMessages(PQsocket(handle), MSG_PEEK);
     }
-    if (!unread.startsWith('R'))
-        return true;
-    if (asksForEndlessHashing(unread))
+    if (asksForEndlessHashing(heard))
         throw DatabaseError::connectionFailed(hashingRefused);
-    const quint32 size = unread.size() < loginHeaderSize ? 2000 : qFromBigEndian<quint32>(unread.data() + 1);
-    return size > 2000 || unread.size() > size; // libpq refuses longer ones unread
+    if (session || !heard.startsWith('R'))
+        return true;
+    const quint32 size = heard.size() < loginHeaderSize ? 2000 : qFromBigEndian<quint32>(heard.data() + 1);
+    return size > 2000 || heard.size() > size; // libpq refuses longer ones unread
 }
 
 bool isOverheard(PGconn *handle)

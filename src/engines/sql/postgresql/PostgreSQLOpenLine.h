@@ -13,8 +13,8 @@ inline constexpr int loginHeaderSize = 9;
 qint64 loginMessageSize(QByteArrayView fromServer);
 
 /// Whether libpq may read on during a login. False while a part of the server's message is still to come. Throws if that asks
-/// for endless hashing.
-bool canReadAnswer(PGconn *handle);
+/// for endless hashing. `heard` is kept for the login.
+bool canReadAnswer(PGconn *handle, QByteArray &heard);
 
 /// Whether others can read along what goes over the connection.
 bool isOverheard(PGconn *handle);

@@ -6,6 +6,7 @@
 #include "support/Testing.h"
 
 #include <QDir>
+#include <QSslSocket>
 #include <QTcpServer>
 #include <QTcpSocket>
 #include <QtEndian>
@@ -210,14 +211,20 @@ TEST(PostgreSQLLogin, SaysOfAnOldServerThatItIsTooOld)
               "Connection failed: This server is PostgreSQL 9.6.24. Brindle needs version 10 or later.");
 }
 
-/// libpq would count to the end, whoever stops the login.
+/// libpq would count to the end, whoever stops the login. Each message comes in two parts.
 TEST(PostgreSQLLogin, HashesThePasswordOnlyAsOftenAsALoginMayTake)
 {
-    QTcpServer server;
-    ASSERT_TRUE(server.listen(QHostAddress::LocalHost));
-    QObject::connect(&server, &QTcpServer::newConnection, [&] {
-        QTcpSocket *client = server.nextPendingConnection();
-        QObject::connect(client, &QTcpSocket::readyRead, [client] {
+    struct Server final : QTcpServer {
+        void incomingConnection(qintptr descriptor) override
+        {
+            auto *client = new QSslSocket(this);
+            client->setSocketDescriptor(descriptor);
+            client->setLocalCertificate(Certificates::certificate(Certificates::Kind::good));
+            client->setPrivateKey(Certificates::key(Certificates::Kind::good), QSsl::Ec);
+            connect(client, &QSslSocket::readyRead, this, [=, this] { answer(client); });
+        }
+        void answer(QSslSocket *client) const
+        {
             const auto ask = [client](quint32 kind, const QByteArray &content) {
                 QByteArray message("R12345678");
                 qToBigEndian<quint32>(quint32(8 + content.size()), message.data() + 1);
@@ -228,15 +235,28 @@ TEST(PostgreSQLLogin, HashesThePasswordOnlyAsOftenAsALoginMayTake)
                 client->write(content.last(5));
             };
             const QByteArray message = client->readAll();
-            if (!message.startsWith('p'))
+            if (message.size() == 8) {
+                client->write("S");
+                client->startServerEncryption();
+            } else if (!message.startsWith('p')) {
                 ask(10, QByteArray("SCRAM-SHA-256\0\0", 15));
-            else
-                ask(11, "r=" + message.sliced(message.indexOf("r=") + 2) + "more,s=c2FsdA==,i=2147483647");
-        });
-    });
-    const auto engine = std::make_shared<PostgreSQLEngine>(
-        Connection { .host = "127.0.0.1", .port = server.serverPort(), .user = "u", .sslMode = SSLMode::disable }, "p");
-    EXPECT_THAT(failureOf([&] { wait(engine->connect()); }).toStdString(), HasSubstr("hashed so often"));
+            } else if (!message.contains("c=")) {
+                ask(11, "r=" + message.sliced(message.indexOf("r=") + 2) + "more,s=c2FsdA==,i=" + rounds);
+            } else {
+                client->write(QByteArray("E\0\0\0\x10SFATAL\0Mno\0\0", 17));
+            }
+        }
+        QByteArray rounds;
+    } server;
+    ASSERT_TRUE(server.listen(QHostAddress::LocalHost));
+    for (const SSLMode mode : { SSLMode::disable, SSLMode::require }) {
+        const auto engine = std::make_shared<PostgreSQLEngine>(
+            Connection { .host = "127.0.0.1", .port = server.serverPort(), .user = "u", .sslMode = mode }, "p");
+        server.rounds = "2147483647";
+        EXPECT_THAT(failureOf([&] { wait(engine->connect()); }).toStdString(), HasSubstr("hashed so often"));
+        server.rounds = "4096";
+        EXPECT_THAT(failureOf([&] { wait(engine->connect()); }).toStdString(), HasSubstr("FATAL:  no"));
+    }
 }
 
 TEST(PostgreSQLLogin, GivesUpOnASilentServer)
