@@ -1,5 +1,6 @@
 #include "TableModeTest.h"
 #include "grid/DataGridViewController.h"
+#include "model/engine/SessionWork.h"
 #include "tablemode/paging/TablePager.h"
 #include "tablemode/structure/TableDDLView.h"
 #include "ui/feedback/ToastView.h"
@@ -243,6 +244,17 @@ TEST_P(BrowsingPostgreSQL, ANameIsNotTakenForTheFunctionThatMustNotRun)
     open("CREATE TABLE set_config (set_config int); INSERT INTO set_config VALUES (2), (1)", "set_config");
     sortBy(0);
     EXPECT_EQ(grid.column(0), (QStringList { "1", "2" })) << error();
+}
+
+TEST_P(BrowsingPostgreSQL, WhoNoLongerWaitsBehindAQueryIsNotToldThatTheServerIsSilent)
+{
+    open(items(), "items");
+    SessionWork &work = database->engine->work();
+    const auto query = work.requestForUser([this] { return database->engine->execute("SELECT pg_sleep(6)"); });
+    view.refresh();
+    view.stop();
+    EXPECT_FALSE(eventually([&] { return work.isStopOverdue(); }, 5500)) << "a reconnect would end the query";
+    wait(query);
 }
 
 using BrowsingMySQL = TableModeTest;

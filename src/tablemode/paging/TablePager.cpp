@@ -71,7 +71,7 @@ void TablePager::setCountingPaused(bool isPaused)
 void TablePager::stop()
 {
     const bool wasFetchingPage = isFetchingPage();
-    if (wasFetchingPage)
+    if (wasFetchingPage && !m_isWaiting)
         m_engine->work().noteStop();
     m_request.stop();
     setActivity(Activity::none);
