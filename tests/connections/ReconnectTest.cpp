@@ -76,6 +76,17 @@ TEST(Reconnect, LeadsToWhereTheUserWasInTheLostSession)
     postgreSQL.database.query("DROP ROLE " + role);
 }
 
+TEST(Reconnect, ReadsTheSchemaForAsLongAsThatTakesWhateverLimitTheUserHasSet)
+{
+    UsersSession session(DatabaseType::postgresql);
+    session.run("SET statement_timeout = 500");
+    session.loseLine();
+    wait(session.database.engine->execute("BEGIN; LOCK TABLE pg_catalog.pg_enum"));
+    const auto end = session.database.engine->execute("SELECT pg_sleep(1.5); ROLLBACK");
+    session.connect();
+    EXPECT_EQ(session.run("SHOW statement_timeout"), "500ms");
+}
+
 TEST(UsersSession, IsKnownToBeLostOnceAStatementHasFailedForIt)
 {
     for (const DatabaseType type : { DatabaseType::postgresql, DatabaseType::mysql }) {

@@ -321,12 +321,13 @@ template <typename Run> auto PostgreSQLEngine::runBeside(AgentAccess access, std
     return requestFor(RequestOwner::program, [&] { return dispatchOnQueue(stop, begin); }).unwrap();
 }
 
-template <typename Read> auto PostgreSQLEngine::runReadOnly(std::stop_token stop, Read read)
+template <typename Read>
+auto PostgreSQLEngine::runReadOnly(std::stop_token stop, Read read, const QStringList &settings)
 {
     const bool isForAgent = requestOwner == RequestOwner::agent;
     return dispatchOnQueue(stop, [=, this](PostgreSQLConnection &session, Stop stop) {
         if (!isForAgent) {
-            PostgreSQLTransaction transaction(session, Access::readOnly, stop);
+            PostgreSQLTransaction transaction(session, Access::readOnly, stop, settings);
             return read(transaction, stop);
         }
         const auto run = [=](PostgreSQLConnection &connection, Stop stop, const QStringList &settings) {
@@ -381,9 +382,11 @@ QFuture<void> PostgreSQLEngine::checkConnection()
 
 QFuture<SchemaInfo> PostgreSQLEngine::fetchSchema(std::stop_token stop)
 {
-    return runReadOnly(stop, [](PostgreSQLTransaction &transaction, Stop stop) {
+    const auto read = [](PostgreSQLTransaction &transaction, Stop stop) {
         return PostgreSQLCatalog(transaction, stop).readSchema();
-    });
+    };
+    // What the user has set for their statements could leave no way back into a lost session.
+    return runReadOnly(stop, read, { "SET LOCAL statement_timeout TO DEFAULT" });
 }
 
 QFuture<QueryResult> PostgreSQLEngine::execute(QString sql, std::stop_token stop)

@@ -81,7 +81,7 @@ private:
     PostgreSQLConnection &freeConnection();
     /// Calls `read(PostgreSQLTransaction &, std::stop_token)` with a read-only one. An agent reads beside one of the user's
     /// that would remember it.
-    template <typename Read> auto runReadOnly(std::stop_token stop, Read read);
+    template <typename Read> auto runReadOnly(std::stop_token stop, Read read, const QStringList &settings = {});
 
     const PostgreSQLLogin m_login;
     Leaving m_leaving { &work() };
