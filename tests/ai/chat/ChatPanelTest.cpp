@@ -532,7 +532,7 @@ TEST_F(ChatPanel, GivesTheUsersTextsBackWhereTheModelMayNotReadThem)
 
     clickButton(&panel, "Start a new conversation");
     context.noteRun("ALTER ROLE eve PASWORD 'hunter7'; ALTER ROLE eve PASSWORD 'hunter8'", "syntax error");
-    ask("Fix it", "ALTER ROLE eve PASSWORD 'hidden_text_4'");
+    ask("Fix it", "ALTER ROLE eve PASSWORD 'hidden_text_2'");
     waitFor("Only to be copied. It lacks a text of yours that the assistant was not told.");
     EXPECT_FALSE(findButton(&panel, "Insert")) << "else the mark would be the password";
     savePictures(&panel, "chat-doubt");

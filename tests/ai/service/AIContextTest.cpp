@@ -192,7 +192,11 @@ TEST(Prompts, TellOfAnErrorWithoutSecretsAndRows)
     const std::tuple<QString, QString, QString> cases[] {
         { "syntax\nDETAIL:  Failing row contains (1, me@example.org).\nHINT:  Try password='x1'", "SELEC 1",
           "syntax\nHINT:  Try password=(not told)" },
-        { "Syntax error near 'password = 'x' WHERE' at line 1", "", "Syntax error near (not told)" },
+        { "Syntax error near 'password = 'x' WHERE' at line 1", "", "Syntax error near (not told) at line 1" },
+        { "Syntax error near 'FORM t WHERE a = 'Ann' AND b = 'An' at line 1",
+          "SELECT a FORM t WHERE a = 'Ann' AND b = 'Ann'",
+          "Syntax error near 'FORM t WHERE a = 'hidden_text_1' AND b = '' at line 1" },
+        { "Table 'shop.ordrs' doesn't exist", "SELECT 'x' FROM ordrs", "Table 'shop.ordrs' doesn't exist" },
         { "invalid value for \"app.secret\": \"abc\"\nLINE 1: SET app.secret TO abc\n   ^", "SET app.secret TO abc",
           "invalid value for \"app.secret\": (not told)" },
         { "Duplicate entry 'me@example.org' for key 'email'", "", "Duplicate entry for key 'email'" },
@@ -201,10 +205,13 @@ TEST(Prompts, TellOfAnErrorWithoutSecretsAndRows)
         { "invalid input syntax for type date: \"me\"", "SELECT email::date FROM users",
           "invalid input syntax for type date: (not told)" },
         { "column \"nam\" does not exist: \"Ann\"", "SELECT nam FROM t WHERE n = 'Ann'",
-          "column \"nam\" does not exist: \"Ann\"" },
+          "column \"nam\" does not exist: \"hidden_text_1\"" },
     };
-    for (const auto &[message, query, told] : cases)
-        EXPECT_EQ(errorForModel(message, query, HiddenTexts().hideIn(query, postgresql)), told);
+    for (const auto &[message, query, told] : cases) {
+        HiddenTexts texts;
+        const QString toldQuery = texts.hideIn(query, postgresql);
+        EXPECT_EQ(errorForModel(texts.hideInError(message, toldQuery), toldQuery), told);
+    }
 }
 
 TEST(AIAssistantContext, KnowsWhetherTheUserSeesAFailure)

@@ -6,82 +6,108 @@ namespace {
 
 using enum DatabaseType;
 
-/// With "1" for the mark 'hidden_text_1'.
+const SchemaInfo shop {
+    { { "public",
+        { { "login", "public", { { "id" }, { "logIn" }, { "password" } } },
+          { "orders",
+            "public",
+            { { "userId" }, { "state", "state", true, {}, false, 0, QStringList { "paid" } } } } } } }
+};
+
+/// With "<1>" for the mark hidden_text_1.
 QString shortened(QString text)
 {
-    static const QRegularExpression mark("'hidden_text_(\\d+)'");
+    static const QRegularExpression mark("hidden_text_(\\d+)");
     return text.replace(mark, "<\\1>");
 }
 
 }
 
-TEST(HiddenTexts, AreSecretsAndAllThatMayBeOne)
+TEST(HiddenTexts, AreAllThatMayBeSecrets)
 {
     const std::tuple<DatabaseType, QString, QString> cases[] {
+        { mysql, "SELECT * FROM card WHERE pin = '1234' OR pin IN (\"eve\", 4711) LIMIT 1000",
+          "SELECT * FROM card WHERE pin = '<1>' OR pin IN (\"<2>\", <3>) LIMIT 1000" },
+        { sqlite,
+          "SELECT \"userId\", u.\"x\" AS \"X\" FROM u WHERE a <> \"b\" AND a == \"c\" OR a LIKE `d` ORDER BY \"X\"",
+          "SELECT \"userId\", u.\"x\" AS \"X\" FROM u WHERE a <> \"<1>\" AND a == \"<2>\" OR a LIKE `<3>` ORDER BY "
+          "\"X\"" },
+        { postgresql, "SELECT crypt('hunter7', gen_salt('bf')), ROW(\"eve\", $$x$$), E'\\n', X'41'",
+          "SELECT crypt('<1>', gen_salt('<2>')), ROW(\"<3>\", $$<4>$$), E'<5>', X'<6>'" },
+        { mongodb, "db.login.find({ \"name\": \"eve\", pin: /^12\\/3'/i, n: { $in: [/a/, 7] } }) // it's",
+          "db.login.find({ \"name\": \"<1>\", pin: /<2>/i, n: { $in: [/<3>/, 7] } }) //<4>" },
+        { postgresql, "SELECT 1 -- all\n/* WHERE pin = '12' */", "SELECT 1 -- all\n/*<1>*/" },
+
+        { sqlite, "SELECT 1 WHERE pin IS DISTINCT FROM 'ключ' OR pin IS DISTINCT FROM \"key\" -- https://me:abc@host",
+          "SELECT 1 WHERE pin IS DISTINCT FROM '<1>' OR pin IS DISTINCT FROM \"<2>\" --<3>" },
+
+        // Where passwords are spoken of, a text that looks harmless may be one, and so may one without quotes.
+        { postgresql, "UPDATE login SET (\"logIn\", password) = ('orders', hunter7) WHERE id = 2 -- all",
+          "UPDATE login SET (\"logIn\", password) = ('<1>', <2>) WHERE id = 2 --<3>" },
         { postgresql,
-          "ALTER USER u PASSWORD $$my own$$; UPDATE staff SET \"password\" = 'it''s', note = md5('a') -- 'b'",
-          "ALTER USER u PASSWORD <1>; UPDATE staff SET \"password\" = <2>, note = md5(<3>) " },
-        { mysql, "INSERT INTO login (login, password) VALUES ('mike', \"secret\")",
-          "INSERT INTO login (login, password) VALUES (<1>, <2>)" },
-        { sqlite, "SELECT 1 WHERE password = \"a b\" OR password = 12",
-          "SELECT 1 WHERE password = <1> OR password = <2>" },
-        { mongodb, "db.login.find({ \"password\": { $eq: \"secret\" } })",
-          "db.login.find({ \"password\": { $eq: <1> } })" },
-        { postgresql, "INSERT INTO staff_login VALUES (3, 'eve', 'hunter7')",
-          "INSERT INTO staff_login VALUES (3, <1>, <2>)" },
-        { postgresql,
-          "INSERT INTO login (id, \"logIn\", password) VALUES (DEFAULT, \"eve\", hunter7), (lower('Z'), NULL, 'b')",
-          "INSERT INTO login (id, \"logIn\", password) VALUES (DEFAULT, <1>, <2>), (lower(<3>), NULL, <4>)" },
+          "INSERT INTO login (id, \"logIn\", password) VALUES (DEFAULT, \"eve\", hunter7), (lower('Z'), NULL, '')",
+          "INSERT INTO login (id, \"logIn\", password) VALUES (DEFAULT, \"<1>\", <2>), (lower('<3>'), NULL, '')" },
+        { mongodb, "db.login.find({ password: /hunter7/, id: eve })", "db.login.find({ password: /<1>/, id: <2> })" },
+        { postgresql, "CREATE FUNCTION f() AS $$ SELECT token FROM t WHERE a = 'b' $$LANGUAGE sql",
+          "CREATE FUNCTION f() AS $$ SELECT token FROM t WHERE a = '<1>' $$LANGUAGE sql" },
+        { postgresql, "ALTER USER u PASSWORD $$my own$$; SET app.secret TO abc",
+          "ALTER USER u PASSWORD '<1>'; SET app.secret TO '<2>'" },
+
         // A quotation mark too many turns the texts inside out.
-        { postgresql, "INSERT INTO login (login, password) VALUES ('O'Brien', 'hunter7')",
-          "INSERT INTO login (login, password) VALUES (<1>" },
-        { mysql, "UPDATE login SET a = 'b', note = 'it's', password = 'hunter7', c = 'it's'",
-          "UPDATE login SET a = <1>, note = <2>" },
-        { postgresql, "UPDATE login SET note = '5' wide', password = '!x'", "UPDATE login SET note = <1>" },
-        { mongodb, "db.login.insertOne({ name: 'O'Brien', password: 'hunter7' })", "db.login.insertOne({ name: <1>" },
-        { mysql, "UPDATE wp_users SET user_pass = 'hunter7'", "UPDATE wp_users SET user_pass = <1>" },
-        { mongodb, "db.auth('eve', 'hunter7')", "db.auth(<1>, <2>)" },
-        { mysql, "SELECT 'mike' FROM passengers", {} },
-        { mysql, "INSERT staff SELECT 3, 'eve', 'hunter7'", "INSERT staff SELECT 3, <1>, <2>" },
-        { postgresql, "SELECT crypt('hunter7', gen_salt('bf'))", "SELECT crypt(<1>, gen_salt(<2>))" },
-        { mysql, "SELECT SHA2('hunter7', 256)", "SELECT SHA2(<1>, 256)" },
-        { postgresql, "SET app.secret TO abc", "SET app.secret TO <1>" },
-        { postgresql, "COPY t FROM PROGRAM 'curl -u me:abc x'", "COPY t FROM PROGRAM <1>" },
-        { postgresql, "SELECT 'https://me:abc@host', 'open' -- sk-0123456789", "SELECT <1>, 'open' -- [REDACTED]" },
-        { postgresql, "SELECT 'a' WHERE token_type = 'a' AND b = ''", "SELECT <1> WHERE token_type = <1> AND b = ''" },
-        { mysql, "SELECT 1 WHERE token = X'41'", "SELECT 1 WHERE token = X<1>" },
-        { postgresql, "CREATE FUNCTION f() AS $$ SELECT token $$LANGUAGE sql",
-          "CREATE FUNCTION f() AS <1>LANGUAGE sql" },
-        { mysql, "SELECT 1 WHERE token = null", {} },
-        { mysql, "SELECT 'mike' -- as ever", {} },
-        { postgresql, "INSERT INTO staff (id, name) VALUES (3, 'eve')", {} },
+        { postgresql, "INSERT INTO login VALUES ('O'Brien', 'hunter!7')",
+          "INSERT INTO login VALUES ('<1>'<2>', '<3>')" },
+        { mysql, "UPDATE login SET a = 'b', note = 'it's', c = 'd'",
+          "UPDATE login SET a = '<1>', <2> = '<3>'<4>', <5> = '<6>'" },
+
+        // What the model needs, and no secret.
+        { postgresql, "SELECT to_char(day, 'YYYY-MM'), 'a' || ', ' FROM orders WHERE state = 'paid' AND name = 'said'",
+          "SELECT to_char(day, 'YYYY-MM'), '<1>' || ', ' FROM orders WHERE state = 'paid' AND name = 'said'" },
+        { postgresql,
+          "SELECT now() - INTERVAL '7 days', date_trunc('month', day), '2024-01-31 10:00'::date, "
+          "'public.orders'::regclass",
+          {} },
+        { mysql, "SELECT DATE_FORMAT(day, '%Y-%m') FROM ordrs WHERE nam LIKE '%eve%'",
+          "SELECT DATE_FORMAT(day, '%Y-%m') FROM ordrs WHERE nam LIKE '%<1>%'" },
+        { mongodb,
+          "db.orders.aggregate([{ $group: { _id: \"$state\", sum: { $sum: 1 } } }, { $project: { a: \"$sum\" } }])",
+          {} },
     };
     for (const auto &[dialect, query, told] : cases)
-        EXPECT_EQ(shortened(HiddenTexts().hideIn(query, dialect)), told.isEmpty() ? query : told);
+        EXPECT_EQ(shortened(HiddenTexts().hideIn(query, dialect, shop, "As I 'said'")), told.isEmpty() ? query : told);
 }
 
 TEST(HiddenTexts, AreTheUsersAgainInWhatTheModelMakesOfTheQuery)
 {
-    HiddenTexts texts;
-    const QString query = "SELECT token FROM t WHERE status = 'it''s' AND n = E'\\n' AND password = 12";
-    const QString told = texts.hideIn(query, postgresql);
-    EXPECT_EQ(texts.putBackInQuery(told, postgresql), query);
-    EXPECT_EQ(shortened(texts.hideIn("SELECT 'it''s', 'new'", postgresql)), "SELECT <1>, 'new'")
-        << "once hidden, for ever";
-
-    const std::pair<QString, QString> cases[] {
-        { "SELECT 1 WHERE s ILIKE '%hidden_text_1%'", "SELECT 1 WHERE s ILIKE '%it''s%'" },
-        { "SELECT hidden_text_3, \"hidden_text_1\"", "SELECT 12, 'it''s'" },
-        { "CREATE FUNCTION f() AS $$ SELECT 'hidden_text_1' $$", "CREATE FUNCTION f() AS $$ SELECT 'it''s' $$" },
-        // does not fit, or was never hidden
-        { "SELECT 'a hidden_text_2', 'hidden_text_9'", {} },
+    const std::tuple<DatabaseType, QString, QString, QString> cases[] {
+        { postgresql, "SELECT 'it''s', E'\\n', $$a$$, 4711, \"eve\", 'it''s' /* '1' */", {}, {} },
+        { mysql, "SELECT \"O'Brien\", 'it\\'s', '%50%%' # 'a'", {}, {} },
+        { mongodb, "db.t.find({ a: /^b\\/'/i, c: \"d\" })", {}, {} },
+        { postgresql, "SELECT 1 WHERE s = 'it''s' -- it's", "SELECT 1 WHERE s ILIKE '%<1>%' --<2>",
+          "SELECT 1 WHERE s ILIKE '%it''s%' -- it's" },
+        { postgresql, "SELECT 'it''s'", "CREATE FUNCTION f() AS $$ SELECT '<1>' $$",
+          "CREATE FUNCTION f() AS $$ SELECT 'it''s' $$" },
+        // The model mends the quotes.
+        { postgresql, "SELECT 1 WHERE s = \"eve\"", "SELECT 1 WHERE s = '<1>'", "SELECT 1 WHERE s = 'eve'" },
+        { postgresql, "SELECT 1 WHERE s = 'O'Brien'", "SELECT 1 WHERE s = '<1>''<2>'",
+          "SELECT 1 WHERE s = 'O''Brien'" },
+        { postgresql, "SELECT 1 WHERE s = 'a b AND c > 5", "SELECT 1 WHERE s = '<1> <2>' <3> <4> > <5>",
+          "SELECT 1 WHERE s = 'a b' AND c > 5" },
+        { mysql, "SELECT \"O'Brien\"", "SELECT '<1>'", "SELECT \"O'Brien\"" },
+        // It does not fit, was never hidden, or is a secret.
+        { postgresql, "SELECT E'\\n'", "SELECT 'a <1>', '<9>'", "SELECT 'a hidden_text_1', 'hidden_text_9'" },
+        { mongodb, "db.t.find({ a: \"b+\" })", "db.t.find({ a: /<1>/i })", "db.t.find({ a: /hidden_text_1/i })" },
+        { postgresql, "ALTER ROLE me PASSWORD 'hunter7'", "<1>", "hidden_text_1" },
     };
-    for (const auto &[answer, shown] : cases)
-        EXPECT_EQ(texts.putBackInQuery(answer, postgresql), shown.isEmpty() ? answer : shown);
+    static const QRegularExpression number("<(\\d)>");
+    for (auto [dialect, query, answer, shown] : cases) {
+        HiddenTexts texts;
+        const QString told = texts.hideIn(query, dialect);
+        EXPECT_TRUE(HiddenTexts::areIn(told));
+        EXPECT_EQ(texts.putBackInQuery(answer.isEmpty() ? told : answer.replace(number, "hidden_text_\\1"), dialect),
+                  answer.isEmpty() ? query : shown);
+    }
+    HiddenTexts texts;
+    texts.hideIn("SELECT 'it''s'", postgresql);
     EXPECT_EQ(texts.putBackIn("Where it is 'hidden_text_1':\n```sql\nSELECT 'hidden_text_1'\n```", postgresql),
               "Where it is 'it''s':\n```sql\nSELECT 'it''s'\n```");
-
-    const QString secret = texts.hideIn("ALTER ROLE me PASSWORD 'hunter7'", postgresql);
-    EXPECT_EQ(texts.putBackInQuery(secret, postgresql), secret);
-    EXPECT_TRUE(HiddenTexts::areIn(secret));
 }

@@ -10,6 +10,14 @@
 
 using Phase = AIInlineExecutionState::Phase;
 
+static QString textOf(const QList<AIConversationMessage> &turns)
+{
+    QString text;
+    for (const AIConversationMessage &turn : turns)
+        text += turn.content + '\n';
+    return text;
+}
+
 ChatConversation::ChatConversation(AIService &service, AIAssistantContext &context, ChatQueryRunner executeQuery)
     : m_service(service),
       m_context(context),
@@ -36,10 +44,20 @@ bool ChatConversation::sendMessage(const QString &text, bool bringsLastQuery)
     return true;
 }
 
+QList<AIConversationMessage> ChatConversation::remembered() const
+{
+    QList<AIConversationMessage> turns;
+    for (const ChatMessage &earlier : m_messages) {
+        if (earlier.connection == m_context.connection())
+            turns << earlier.remembered();
+    }
+    return turns;
+}
+
 FailedRun ChatConversation::toldRun(const QString &sql, const QString &error, DatabaseType dialect)
 {
-    const QString told = m_hiddenTexts.hideIn(sql, dialect);
-    return { told, AIContextBuilder::errorForModel(error, sql, told) };
+    const QString told = m_hiddenTexts.hideIn(sql, dialect, m_context.schema(), textOf(remembered()));
+    return { told, AIContextBuilder::errorForModel(m_hiddenTexts.hideInError(error, told), told) };
 }
 
 AIRequest ChatConversation::makeRequest(const QString &prompt, bool bringsLastQuery)
@@ -64,15 +82,10 @@ AIRequest ChatConversation::makeRequest(const QString &prompt, bool bringsLastQu
         request.requestType = explainQuery;
     else if (request.currentQuery && mentions("optimiz"))
         request.requestType = optimizeQuery;
-    for (const ChatMessage &earlier : m_messages) {
-        if (earlier.connection == m_context.connection())
-            request.conversation << earlier.remembered();
-    }
+    request.conversation = remembered();
     // A follow-up question is about the tables of the first.
-    QString said;
-    for (const AIConversationMessage &turn : std::as_const(request.conversation))
-        said += turn.content + '\n';
-    request.schemaContext = m_context.schemaContextFor(prompt + '\n' + request.currentQuery.value_or(""), said);
+    request.schemaContext
+        = m_context.schemaContextFor(prompt + '\n' + request.currentQuery.value_or(""), textOf(request.conversation));
     return request;
 }
 
@@ -147,6 +160,7 @@ void ChatConversation::startNewConversation()
 {
     cancelAllWork();
     m_messages.clear();
+    m_hiddenTexts = {}; // or a mark that the model makes up could become a text of long ago
     emit messageCountChanged();
 }
 

@@ -43,7 +43,9 @@ signals:
 
 private:
     AIRequest makeRequest(const QString &prompt, bool bringsLastQuery);
-    /// As a model may read them.
+    /// What goes along with the next question.
+    QList<AIConversationMessage> remembered() const;
+    /// As a model may read them that knows the conversation.
     FailedRun toldRun(const QString &sql, const QString &error, DatabaseType dialect);
     QCoro::Task<> generateResponse(AIRequest request, std::stop_token stop);
     QCoro::Task<> runInlineQuery(QUuid messageID, AIInlineExecutionState execution, UserRun *run);

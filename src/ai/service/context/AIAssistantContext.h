@@ -31,6 +31,7 @@ public:
     /// That of the last connection while there is none.
     DatabaseType databaseType() const { return m_databaseType; }
     const QString &databaseName() const { return m_databaseName; }
+    const SchemaInfo &schema() const { return m_schema; }
     /// Its name is the user's. Empty while there is none.
     const AskedConnection &connection() const { return m_connection; }
     /// Another number after each connect.

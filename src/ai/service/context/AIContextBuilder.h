@@ -20,6 +20,6 @@ QString userPrompt(const AIRequest &request, DatabaseType databaseType);
 
 /// What a model is told of a database's error: no secrets, and nothing of the rows that it is about. `toldQuery` is what it
 /// is told of the query.
-QString errorForModel(const QString &message, const QString &query, const QString &toldQuery);
+QString errorForModel(const QString &message, const QString &toldQuery);
 
 }

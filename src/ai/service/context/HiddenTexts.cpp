@@ -5,66 +5,114 @@
 #include "platform/text/Redaction.h"
 
 #include <QRegularExpression>
+#include <QSet>
 #include <functional>
 
 using Tokens = QList<SQLToken>;
 using Kind = SQLToken::Kind;
+using namespace Qt::StringLiterals;
 
 namespace {
 
 /// What stands for a secret meanwhile. No text holds it.
 constexpr QChar secret(0xFFFC);
 
-const QRegularExpression &mark()
+bool isAnySymbol(const SQLToken &token, QStringView symbols)
 {
-    static const QRegularExpression mark(R"(\bhidden_text_(\d+)\b)");
-    return mark;
+    return token.kind == Kind::symbol && !token.text.isEmpty() && symbols.contains(token.text.front());
 }
 
-/// The shell's strings and comments are much like MySQL's.
-Tokens tokensOf(QStringView query, DatabaseType dialect)
+/// The shell's strings and comments are much like MySQL's, but it also has { name: /^ev/i } and "//".
+Tokens tokensOf(const QString &query, DatabaseType dialect)
 {
-    return SQLLexer::tokenize(query, dialect == DatabaseType::mongodb ? DatabaseType::mysql : dialect);
-}
-
-/// INSERT INTO staff VALUES ('eve', …): which of them is the password, only the server knows.
-bool givesUnnamedValues(const Tokens &statement)
-{
-    const auto begin = std::ranges::find_if(
-        statement, [](const SQLToken &token) { return token.isAnyWord({ u"INSERT", u"REPLACE" }); });
-    const auto values = std::find_if(begin, statement.end(), [](const SQLToken &token) {
-        return token.depth == 0 && token.isAnyWord({ u"VALUES", u"VALUE", u"SELECT" });
-    });
-    return values != statement.end() && !std::prev(values)->isSymbol(')');
-}
-
-/// crypt('…', …), sha2('…', 256), db.auth("…", "…")
-bool hidesItsText(const SQLToken &function, const SQLToken &next)
-{
-    static const QRegularExpression name("(?i)crypt|hmac|digest|md5|^sha|^auth$");
-    return function.kind == Kind::word && next.isSymbol('(') && function.text.contains(name);
-}
-
-bool mayHoldSecret(const QString &query, const Tokens &tokens, DatabaseType dialect)
-{
-    for (qsizetype index = 1; index < tokens.size(); ++index) {
-        if (hidesItsText(tokens[index - 1], tokens[index]))
-            return true;
+    if (dialect != DatabaseType::mongodb)
+        return SQLLexer::tokenize(query, dialect);
+    static const QRegularExpression pattern(R"(//[^\n]*|/(?:\\.|[^/\\\n])+/)");
+    Tokens tokens;
+    for (SQLLexer lexer(query, DatabaseType::mysql); auto token = lexer.next(); tokens << *token) {
+        token->position = token->text.data() - query.constData();
+        if (!token->isSymbol('/'))
+            continue;
+        const auto match = pattern.match(query, token->position, {}, QRegularExpression::AnchorAtOffsetMatchOption);
+        const bool isComment = match.capturedView().startsWith(u"//");
+        if (!isComment && (!match.hasMatch() || !isAnySymbol(tokens.value(tokens.size() - 1), u":(,[")))
+            continue;
+        token->kind = isComment ? Kind::lineComment : Kind::string;
+        token->text = QStringView(query).sliced(token->position, match.capturedLength());
+        lexer = SQLLexer(QStringView(query).sliced(token->end()), DatabaseType::mysql);
     }
-    return namesSecret(query) || std::ranges::any_of(SQLLexer::statements(query, dialect), givesUnnamedValues);
+    return tokens;
 }
 
-/// A number, or a word or name that may be meant as a text: password = 12, VALUES ("eve", "secret")
-bool isBareSecret(const Tokens &tokens, qsizetype index, bool isAmongValues)
+struct Parts {
+    QString quote;
+    QString content;
+    QString end;
+};
+
+Parts partsOf(const QString &text)
 {
-    const SQLToken sign = tokens.value(index - 1), next = tokens.value(index + 1);
-    const Kind kind = tokens[index].kind;
-    const bool mayBeText = kind == Kind::quotedName
-        || (kind == Kind::word && !tokens[index].isAnyWord({ u"NULL", u"DEFAULT", u"TRUE", u"FALSE" }));
-    const bool isGiven = (sign.isSymbol('=') || sign.isSymbol(':')) && namesSecret(tokens.value(index - 2).text);
-    const bool isValue = isAmongValues && (sign.isSymbol('(') || sign.isSymbol(','));
-    return ((isGiven && kind == Kind::number) || (mayBeText && (isGiven || isValue))) && next.kind != Kind::string
-        && !next.isSymbol('(') && !next.isSymbol('.');
+    static const QRegularExpression opening(R"(^(?:--|//|#|/\*|\$\w*\$|[Ee]?'|["`[]|/(?=.)))");
+    const QString quote = opening.match(text).captured();
+    const bool isLine = quote.isEmpty() || quote == "--" || quote == "//" || quote == "#";
+    const qsizetype closing = isLine ? 0 : quote.startsWith('$') || quote == "/*" ? quote.size() : 1;
+    const qsizetype end = std::min(closing, text.size() - quote.size());
+    return { quote, text.sliced(quote.size()).chopped(end), text.last(end) };
+}
+
+/// In lower case. Those of the query are its aliases, and the fields that the shell makes.
+QSet<QString> namesIn(const SchemaInfo &schema, const Tokens &query, bool isShell)
+{
+    QSet<QString> names;
+    for (const SchemaEntry &entry : schema.schemas) {
+        names << entry.name.toLower();
+        for (const TableInfo &table : entry.tables + entry.views) {
+            names << table.name.toLower();
+            for (const ColumnDefinition &column : table.columns) {
+                names << column.name.toLower();
+                for (const QString &label : column.enumValues.value_or(QStringList()))
+                    names << label.toLower();
+            }
+        }
+    }
+    for (qsizetype index = 0; index < query.size(); ++index) {
+        const bool isName = query[index].kind != Kind::string && !query.value(index - 2).isWord(u"DISTINCT")
+            && query.value(index - 1).isAnyWord({ u"AS", u"FROM", u"JOIN", u"INTO", u"UPDATE", u"TABLE" });
+        if (isShell ? query.value(index + 1).isSymbol(':') : isName)
+            names << partsOf(query[index].text.toString()).content.toLower();
+    }
+    return names;
+}
+
+/// orders, public.orders, $total
+bool isNamed(const QString &text, const QSet<QString> &names)
+{
+    static const QRegularExpression sigil(R"(^\$+)");
+    return std::ranges::all_of(text.toLower().remove(sigil).split('.'),
+                               [&names](const QString &part) { return names.contains(part); });
+}
+
+/// What SQL itself reads: 2024-01-31, 7 days, YYYY-MM, %Y-%m. And what has neither letters nor digits.
+bool isOfSQL(const QString &text)
+{
+    static const QRegularExpression words(
+        R"((?xi)^(?: \d{4}-\d\d-\d\d(?:[T\s]\d\d:\d\d(?::\d\d)?(?:\.\d+)?Z?)? | %[a-z]
+             | (?:\d{1,3}\s+)?(?:second|minute|hour|day|week|month|quarter|year)s?
+             | start\sof | now | utc | YYYY | YY | MM | Mon(?:th)? | DD | HH(?:12|24)? | MI | SS | [^\w%] | %(?!\w) )++$)",
+        QRegularExpression::UseUnicodePropertiesOption);
+    return text.contains(words);
+}
+
+/// VALUES (eve, hunter7): the quotes were forgotten. A shorter number is no password.
+bool isBareValue(const Tokens &tokens, qsizetype index, bool isShell)
+{
+    const SQLToken &token = tokens[index], sign = tokens.value(index - 1), next = tokens.value(index + 1);
+    const bool isListed = isAnySymbol(sign, u"(,"), isGiven = isAnySymbol(sign, isShell ? u":" : u"=<>~|`");
+    if (token.kind == Kind::number)
+        return (isListed || isGiven) && token.text.size() > 3 && !token.text.contains('.');
+    return token.kind == Kind::word && next.kind != Kind::string && !isAnySymbol(next, u"(.:")
+        && (isGiven || (isListed && token.depth > 0 && isAnySymbol(next, u",)")))
+        && !token.isAnyWord({ u"NULL", u"DEFAULT", u"TRUE", u"FALSE" });
 }
 
 /// 'O'Brien', 'secret': from there on nothing tells the texts from what stands between them.
@@ -72,21 +120,18 @@ bool hasStrayQuote(const Tokens &tokens, qsizetype index)
 {
     const SQLToken &token = tokens[index], next = tokens.value(index + 1);
     const bool touchesNext = (next.kind == Kind::word || next.kind == Kind::number) && next.position == token.end();
-    return token.kind == Kind::string && (!tokens.last().isTerminated || (touchesNext && !token.text.endsWith(u'$')));
+    return token.kind == Kind::string
+        && (!tokens.last().isTerminated || (touchesNext && !QStringView(u"$/").contains(token.text.back())));
 }
 
-QString withoutQuotes(const QString &text)
-{
-    return text.startsWith(u'\'') || text.startsWith(u'"') ? text.sliced(1).chopped(1) : text;
-}
-
-/// A mark for which there is no text stays.
-QString withMarksReplaced(const QString &text, const std::function<QString(QStringView)> &textFor)
+/// What `textFor` has nothing for stays.
+QString withReplaced(const QRegularExpression &part, const QString &text,
+                     const std::function<QString(const QRegularExpressionMatch &)> &textFor)
 {
     QString replaced;
     qsizetype end = 0;
-    for (const auto &match : mark().globalMatch(text)) {
-        const QString own = textFor(match.capturedView(1));
+    for (const auto &match : part.globalMatch(text)) {
+        const QString own = textFor(match);
         replaced += QStringView(text).sliced(end, match.capturedStart() - end);
         replaced += own.isEmpty() ? match.captured() : own;
         end = match.capturedEnd();
@@ -94,49 +139,83 @@ QString withMarksReplaced(const QString &text, const std::function<QString(QStri
     return replaced + text.sliced(end);
 }
 
+const QRegularExpression &mark()
+{
+    static const QRegularExpression mark(R"(\bhidden_text_(\d+)\b)");
+    return mark;
 }
 
-QString HiddenTexts::hideIn(const QString &query, DatabaseType dialect)
+}
+
+QString HiddenTexts::hideIn(const QString &query, DatabaseType dialect, const SchemaInfo &schema, const QString &said)
 {
     const bool isShell = dialect == DatabaseType::mongodb;
     const QString open = withoutSecrets(query, dialect, QString("'%1'").arg(secret));
     const Tokens tokens = tokensOf(open, dialect);
-    const bool mayHold = mayHoldSecret(open, tokens, dialect);
+    const QSet<QString> names = namesIn(schema, tokens, isShell);
+    const bool speaksOfSecrets = namesSecret(open);
+    const auto isTold = [&](qsizetype index, const QString &content) {
+        static const QRegularExpression quoteOrNumber(R"(['"`\d])");
+        const SQLToken &token = tokens[index], next = tokens.value(index + 1);
+        switch (token.kind) {
+        case Kind::symbol: return true;
+        case Kind::number: return !isBareValue(tokens, index, isShell);
+        case Kind::word: return !speaksOfSecrets || !isBareValue(tokens, index, isShell) || isNamed(content, names);
+        case Kind::quotedName:
+            return isNamed(content, names) || isAnySymbol(next, u".(") || tokens.value(index - 1).isSymbol('.');
+        case Kind::string:
+            return content.isEmpty() || (isShell && next.isSymbol(':'))
+                || (!speaksOfSecrets && (isNamed(content, names) || isOfSQL(content) || said.contains(token.text)));
+        default: return !speaksOfSecrets && !content.contains(quoteOrNumber) && maskSecrets(content) == content;
+        }
+    };
     QString told;
     qsizetype end = 0;
-    bool isAmongValues = false;
     for (qsizetype index = 0; index < tokens.size(); ++index) {
         const SQLToken &token = tokens[index];
         const QString text = token.text.toString();
         told += QStringView(open).sliced(end, token.position - end);
         end = token.end();
-        if (mayHold && hasStrayQuote(tokens, index))
-            return told + markFor(secret);
-        if (token.kind == Kind::word && token.depth == 0)
-            isAmongValues = token.isAnyWord({ u"VALUES", u"VALUE" });
-        const bool isField = isShell && tokens.value(index + 1).isSymbol(':');
-        const bool isString = token.kind == Kind::string && text.size() > 2 && !isField;
-        if (isString && (mayHold || text.contains(secret) || m_texts.contains(text) || maskSecrets(text) != text))
-            told += markFor(text);
-        else if (mayHold && !isField && isBareSecret(tokens, index, isAmongValues))
-            told += markFor(text);
-        else if (token.isComment() || token.kind == Kind::executableComment)
-            told += mayHold ? QString() : maskSecrets(text);
+        if (hasStrayQuote(tokens, index)) {
+            static const QRegularExpression word(R"([^\s'"`,;:=<>*(){}[\]]+)");
+            return told + withReplaced(word, open.sliced(token.position), [&](const auto &match) {
+                       return isNamed(match.captured(), names) ? QString() : markFor(match.captured());
+                   });
+        }
+        const auto [quote, content, closing] = partsOf(text);
+        if (quote.startsWith('$') && tokens.value(index - 1).isAnyWord({ u"AS", u"DO" })) // the body of a function
+            told += quote + hideIn(content, dialect, schema, said) + closing;
         else
-            told += text;
+            told += isTold(index, content) ? text : markFor(text);
     }
     return told + open.sliced(end);
 }
 
+QString HiddenTexts::hideInError(QString message, const QString &toldQuery) const
+{
+    for (const auto &match : mark().globalMatch(toldQuery)) {
+        const QString content = partsOf(textOf(match.capturedView(1))).content;
+        for (const QChar quote : u"'\"`"_s) {
+            if (!content.isEmpty())
+                message.replace(quote + content + quote, quote + match.captured() + quote);
+        }
+    }
+    return message;
+}
+
 QString HiddenTexts::markFor(const QString &text)
 {
-    const bool isSecret = text.contains(secret);
-    qsizetype index = isSecret ? -1 : m_texts.indexOf(text);
+    // Whether a pattern begins with a wildcard matters to indexes.
+    static const QRegularExpression wildcards("(?s)^(%*)(.*?)(%*)$");
+    const auto [quote, content, end] = partsOf(text);
+    const auto parts = wildcards.match(content);
+    const QString own = content.contains(secret) ? QString() : quote + parts.captured(2) + end;
+    qsizetype index = own.isEmpty() ? -1 : m_texts.indexOf(own);
     if (index < 0) {
         index = m_texts.size();
-        m_texts << (isSecret ? QString() : text);
+        m_texts << own;
     }
-    return QString("'hidden_text_%1'").arg(index + 1);
+    return quote + parts.captured(1) + "hidden_text_" + QString::number(index + 1) + parts.captured(3) + end;
 }
 
 QString HiddenTexts::textOf(QStringView number) const { return m_texts.value(number.toLongLong() - 1); }
@@ -151,33 +230,38 @@ QString HiddenTexts::putBackIn(const QString &markdown, DatabaseType dialect) co
     QStringList pieces = markdown.split(fence);
     for (qsizetype index = 0; index < pieces.size(); ++index) {
         const bool isCode = index % 2 == 1;
-        pieces[index] = isCode
-            ? putBackInQuery(pieces[index], dialect)
-            : withMarksReplaced(pieces[index], [this](QStringView number) { return withoutQuotes(textOf(number)); });
+        pieces[index] = isCode ? putBackInQuery(pieces[index], dialect)
+                               : withReplaced(mark(), pieces[index], [this](const auto &match) {
+                                     return partsOf(textOf(match.capturedView(1))).content;
+                                 });
     }
     return pieces.join(fence);
 }
 
 QString HiddenTexts::putBackInQuery(const QString &query, DatabaseType dialect) const
 {
-    static const QRegularExpression onlyMark(R"(^(['"`]?)hidden_text_(\d+)\1$)");
+    static const QRegularExpression onlyMark(R"(^\s*hidden_text_(\d+)\s*$)"), special(R"([^\w\s@.,:-])");
     QString shown;
     qsizetype end = 0;
     for (const SQLToken &token : tokensOf(query, dialect)) {
         const QString text = token.text.toString();
-        const QString own = textOf(onlyMark.match(text).capturedView(2));
-        // As in '%hidden_text_1%': what stands between quotes goes between the same ones.
-        const auto fitting = [&](QStringView number) {
-            const QString part = textOf(number);
-            return part.startsWith(text.front()) && !text.front().isLetter() ? withoutQuotes(part) : QString();
-        };
+        const auto [quote, content, closing] = partsOf(text);
+        const QString whole = textOf(onlyMark.match(content).capturedView(1));
+        const Parts own = partsOf(whole);
+        // The model may have mended the quotes: "eve" becomes 'eve'.
+        const bool keepsQuotes = own.quote == quote || quote.isEmpty()
+            || (own.content.contains(special) && !token.isComment() && quote != "/");
         shown += QStringView(query).sliced(end, token.position - end);
-        if (!own.isEmpty())
-            shown += own;
-        else if (token.kind == Kind::string && text.startsWith(u'$')) // the body of a function
-            shown += '$' + putBackInQuery(text.sliced(1), dialect);
+        if (!whole.isEmpty() && keepsQuotes)
+            shown += whole;
+        else if (quote.startsWith('$'))
+            shown += quote + putBackInQuery(content, dialect) + closing;
         else
-            shown += token.kind == Kind::string ? withMarksReplaced(text, fitting) : text;
+            shown += withReplaced(mark(), text, [&](const auto &match) {
+                const Parts part = partsOf(textOf(match.capturedView(1)));
+                const bool fits = part.quote == quote || part.quote.isEmpty() || !part.content.contains(special);
+                return fits ? part.content : QString();
+            });
         end = token.end();
     }
     return shown + query.sliced(end);

@@ -1,16 +1,21 @@
 #pragma once
 
 #include "model/DatabaseType.h"
+#include "model/SchemaInfo.h"
 
 #include <QStringList>
 
-/// The texts of the user's queries that no model is told. A mark stands for each of them: "hidden_text_1". What the model
-/// makes of the query holds the marks too, and they go where it goes on; only the user sees their own texts again.
+/// The texts of the user's queries, of which any may be a password, and which no model is told. A mark stands for each:
+/// 'hidden_text_1'. What the model makes of the query holds the marks too, and they go where it goes on; only the user sees
+/// their own texts again.
 class HiddenTexts {
 public:
-    /// The whole query as a model may read it: without its secrets, and where it may hold one that nothing tells from the
-    /// other texts, without any. A text that was hidden once stays so.
-    QString hideIn(const QString &query, DatabaseType dialect);
+    /// The whole query as a model may read it. It keeps what is no secret: the names and labels of the schema, the query's
+    /// own names, what was `said` to or by the model, and dates and their formats; but in a query that speaks of passwords
+    /// any text may be one.
+    QString hideIn(const QString &query, DatabaseType dialect, const SchemaInfo &schema = {}, const QString &said = {});
+    /// With the marks of the query in place of what a server quotes of it.
+    QString hideInError(QString message, const QString &toldQuery) const;
 
     /// An answer for the user. A mark stays where a secret belongs, and where the model has made something of it that the
     /// text does not fit into.

@@ -135,7 +135,8 @@ QString AIContextBuilder::userPrompt(const AIRequest &request, DatabaseType data
     if (!request.conversation.isEmpty())
         text = "Recent conversation:" + transcript(request.conversation) + "\n\nCurrent request:\n" + text;
     if (HiddenTexts::areIn(text))
-        text += "\n\nEach 'hidden_text_…' stands for a text that you are not told. Copy it exactly, with its number.";
+        text += "\n\nEach hidden_text_… stands for a text or number that you are not told. Copy it exactly, with its "
+                "number.";
     return text;
 }
 
@@ -144,7 +145,7 @@ QString AIContextBuilder::userPrompt(const AIRequest &request, DatabaseType data
 static QString withoutRowValues(const QString &message, const QString &toldQuery)
 {
     static const QRegularExpression quotation(
-        R"((?i)(\b(?:column|relation|table|view|index|constraint|key|function|schema|type|role|database|collation|near|in|at|of)\s+)?("[^"\n]*"|'[^'\n]*'))");
+        R"((?i)(\b(?:column|relation|table|view|index|constraint|key|function|schema|type|role|database|collation|in)\s+)?("[^"\n]*"|'[^'\n]*'))");
     QString told;
     qsizetype end = 0;
     for (const auto &match : quotation.globalMatch(message)) {
@@ -158,14 +159,24 @@ static QString withoutRowValues(const QString &message, const QString &toldQuery
     return told + message.sliced(end);
 }
 
-QString AIContextBuilder::errorForModel(const QString &message, const QString &query, const QString &toldQuery)
+QString AIContextBuilder::errorForModel(const QString &message, const QString &toldQuery)
 {
-    // PostgreSQL quotes the row in the details, MySQL the key's value.
-    static const QRegularExpression row(R"((?s)\nDETAIL:.*?(?=\n(?:HINT|QUERY|CONTEXT):|$))");
+    // PostgreSQL quotes the row in the details and the query below, SQLite's engine all of the query, and MySQL the key's
+    // value and the query's rest.
+    static const QRegularExpression row(
+        R"((?s)\n(?:DETAIL|QUERY|CONTEXT):.*?(?=\n(?:HINT|QUERY|CONTEXT):|$)| - while executing `.*)");
     static const QRegularExpression key(R"((?s)(Duplicate entry) '.*'(?= for key))");
-    QString told = withoutRowValues(QString(message).remove(row).replace(key, "\\1"), toldQuery);
-    if (toldQuery != query || namesSecret(told))
-        told = withoutExcerpts(told);
+    static const QRegularExpression excerpt(
+        R"(\nLINE \d+: ([^\n]*)(?:\n *\^)?|(?s)(?<= near ')(.*)(?=' at line \d+$))");
+    QString told = QString(message).remove(row).replace(key, "\\1");
+    if (const auto match = excerpt.match(told); match.hasMatch()) {
+        QString known = match.captured(2);
+        while (!toldQuery.contains(known))
+            known.chop(1);
+        if (match.hasCaptured(2) || !toldQuery.contains(match.capturedView(1)) || HiddenTexts::areIn(match.captured()))
+            told.replace(match.capturedStart(), match.capturedLength(),
+                         match.hasCaptured(2) && known.isEmpty() ? "***" : known);
+    }
     // In quotes a model would take it for the user's text.
-    return redactSecrets(withoutBarePasswords(told)).replace("'***'", "(not told)");
+    return redactSecrets(withoutBarePasswords(withoutRowValues(told, toldQuery))).replace("'***'", "(not told)");
 }
