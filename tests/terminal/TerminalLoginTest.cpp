@@ -1,6 +1,10 @@
 #include "terminal/presets/TerminalLogin.h"
 
+#include "platform/files/Files.h"
 #include "support/Testing.h"
+
+#include <QRegularExpression>
+#include <QSslKey>
 
 TEST(TerminalLogin, MongoURINamesWhatTheConnectionHas)
 {
@@ -23,4 +27,16 @@ TEST(TerminalLogin, MongoURINamesWhatTheConnectionHas)
     };
     for (const auto &[login, expected] : cases)
         EXPECT_EQ(login.mongoURI(), expected);
+}
+
+TEST(TerminalLogin, MySQLsClientEncryptsForNoServerThatCouldBeAnybody)
+{
+    std::vector<ClientFile> files;
+    const TerminalLogin login { .connection = { .type = DatabaseType::mysql, .host = "db.test", .port = 1 },
+                                .password = "secret",
+                                .mayBeOverheard = true };
+    const QRegularExpression option("^loose-server-public-key-path=\"(.*)\"$", QRegularExpression::MultilineOption);
+    const QString path = option.match(login.mySQLOptionFile(files).section("[client-mariadb]", 0, 0)).captured(1);
+    const QSslKey key(readFile(path).value_or(""), QSsl::Rsa, QSsl::Pem, QSsl::PublicKey);
+    EXPECT_EQ(key.length(), 2048);
 }

@@ -71,7 +71,7 @@ QString clientScript(CliPreset client, const std::optional<TerminalLogin> &login
         }
     } else if (isLoginFor(CliPreset::mysql, DatabaseType::mysql)) {
         script += "unset MYSQL_PWD\n";
-        variables.insert("BRINDLE_LOGIN", login->mySQLOptionFile());
+        variables.insert("BRINDLE_LOGIN", login->mySQLOptionFile(files));
         variables.insert("MYSQL_TEST_LOGIN_FILE", "/dev/null"); // or MySQL's takes server and user from ~/.mylogin.cnf
         words = withLogin("mysql --defaults-file=/dev/fd/3");
     } else if (isLoginFor(CliPreset::mongosh, DatabaseType::mongodb)) {
@@ -98,8 +98,8 @@ QString clientScript(CliPreset client, const std::optional<TerminalLogin> &login
         + QString("\ncode=$?\nwhile [ $code = %1 ]; do fg >/dev/null; code=$?; done\n").arg(stopped);
     if (isLoginFor(CliPreset::mysql, DatabaseType::mysql) && login->connection.sslMode != SSLMode::disable) {
         const QString advice = login->mayBeOverheard
-            ? "If a plug-in could not be loaded: the server has no TLS, and others could read the password on the "
-              "line. The SSL mode \"disable\" sends it anyway."
+            ? "If a plug-in could not be loaded, or the right password was refused: the server has no TLS, and others "
+              "could read the password on the line. The SSL mode \"disable\" sends it anyway."
             : QString("If the server's certificate was refused: ") + howToTrustCertificate;
         script += "[ $code = 0 ] || echo " + shellQuoted(advice) + '\n';
     }

@@ -48,10 +48,23 @@ QString harmlessPlugins()
     return folder.path();
 }
 
+/// For MySQL's client, which would let a server without TLS choose the key that the password is encrypted with. This one is
+/// the number RSA-2048 of the factoring challenge, so nobody can decrypt with it.
+constexpr char keyOfNobody[] = R"(-----BEGIN PUBLIC KEY-----
+MIIBIDANBgkqhkiG9w0BAQEFAAOCAQ0AMIIBCAKCAQEAx5cM7tzDsHVEkCAaeqYT
+zXOREIHHkPXxqHJvRjVQu1t/8NuOHqEYnscvk9FlABG9chrurMKs3jKgQQfwZIwo
+E6MfWwt3Zf+LRLS2/8kzhLZG6wnHz16FktQOozyAA581tPFKBLUfe/14G+TRZzFk
+uo65kcLE1zC7vjX1kr3vUkr36Nrv0mxm/ALEea+J1k03P0QnCUOd5mzrlV8+o31R
+WfYTWAn4UzS1yxgTrdyAzQVgnxCsapWtZYcskJUlva0yvHKVkmQpIPJMYdxbPDt5
+I+VrFqTZ03PYch8ko/wPGzEx9VYVFyhmvMww+VBUyCTnM6XraBf3vBY5nUjGNhzH
+5QIBAw==
+-----END PUBLIC KEY-----
+)";
+
 /// In MySQL's words and MariaDB's; each client passes over the other's. MariaDB's insists on TLS only where it checks
 /// the name, and neither can check another name than the one that it dials. As in the program's own sessions, whoever
 /// signed the certificate must be known in every mode.
-QStringList mySQLOptionsForTLS(const TerminalLogin &login)
+QStringList mySQLOptionsForTLS(const TerminalLogin &login, std::vector<ClientFile> &files)
 {
     const QString authorities = "ssl-ca=" + quoted(qEnvironmentVariable("SSL_CERT_FILE", systemAuthoritiesFile));
     // In a container the client talks to its own machine, which has other authorities.
@@ -61,8 +74,10 @@ QStringList mySQLOptionsForTLS(const TerminalLogin &login)
     // MySQL's would take the authorities for the wish to insist on TLS.
     case SSLMode::prefer: {
         QStringList options { "[client-mariadb]", authorities, "ssl-verify-server-cert=0" };
-        if (login.mayBeOverheard) // or a server without TLS could ask for the password in plain text
+        if (login.mayBeOverheard) { // or a server without TLS could ask for the password in plain text
             options << "plugin-dir=" + quoted(harmlessPlugins());
+            options.prepend("loose-server-public-key-path=" + quoted(files.emplace_back(keyOfNobody).path()));
+        }
         return options;
     }
     case SSLMode::verifyFull:
@@ -138,7 +153,7 @@ QString TerminalLogin::mongoURI() const
 
 QString TerminalLogin::mongoScript() const { return "db = connect(" + quoted(mongoURI()) + ')'; }
 
-QString TerminalLogin::mySQLOptionFile() const
+QString TerminalLogin::mySQLOptionFile(std::vector<ClientFile> &files) const
 {
     QStringList lines { "[client]", "user=" + quoted(connection.user) };
     if (password && !password->isEmpty())
@@ -147,7 +162,7 @@ QString TerminalLogin::mySQLOptionFile() const
     lines << "protocol=TCP"; // "localhost" would mean a socket file, whatever the port
     if (!connection.database.isEmpty())
         lines << "database=" + quoted(connection.database);
-    lines << mySQLOptionsForTLS(*this);
+    lines << mySQLOptionsForTLS(*this, files);
     return lines.join('\n') + '\n';
 }
 

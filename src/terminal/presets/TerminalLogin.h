@@ -21,7 +21,8 @@ struct TerminalLogin {
     QString mongoURI() const;
     /// For `mongosh`, which would show a URI among its arguments.
     QString mongoScript() const;
-    QString mySQLOptionFile() const;
+    /// Names the files that it adds.
+    QString mySQLOptionFile(std::vector<ClientFile> &files) const;
 };
 
 /// Whether its clients run in a Docker container.
