@@ -53,6 +53,10 @@ TEST(HiddenTexts, AreAllThatMayBeSecrets)
         { postgresql, "ALTER USER u PASSWORD $$my own$$; SET app.secret TO abc",
           "ALTER USER u PASSWORD '<1>'; SET app.secret TO '<2>'" },
 
+        { sqlite, "PRAGMA key = 'hunter7'", "PRAGMA key = '<1>'" },
+        { mysql, "SELECT 1 WHERE pin BETWEEN 4711 AND 4712 AND password LIKE hunter7",
+          "SELECT 1 WHERE pin BETWEEN <1> AND <2> AND password LIKE <3>" },
+
         // A quotation mark too many turns the texts inside out.
         { postgresql, "INSERT INTO login VALUES ('O'Brien', 'hunter!7')",
           "INSERT INTO login VALUES ('<1>'<2>', '<3>')" },

@@ -54,9 +54,10 @@ QList<AIConversationMessage> ChatConversation::remembered() const
     return turns;
 }
 
-FailedRun ChatConversation::toldRun(const QString &sql, const QString &error, DatabaseType dialect)
+FailedRun ChatConversation::toldRun(const QString &sql, const QString &error, DatabaseType dialect,
+                                    const QString &question)
 {
-    const QString told = m_hiddenTexts.hideIn(sql, dialect, m_context.schema(), textOf(remembered()));
+    const QString told = m_hiddenTexts.hideIn(sql, dialect, m_context.schema(), textOf(remembered()) + question);
     return { told, AIContextBuilder::errorForModel(m_hiddenTexts.hideInError(error, told), told) };
 }
 
@@ -71,7 +72,7 @@ AIRequest ChatConversation::makeRequest(const QString &prompt, bool bringsLastQu
     // The history does not hold what the user changed before running it.
     if (bringsLastQuery && !m_context.currentSQL().isEmpty()) {
         const std::optional<QString> &error = m_context.lastError();
-        const FailedRun run = toldRun(m_context.currentSQL(), error.value_or(""), m_context.databaseType());
+        const FailedRun run = toldRun(m_context.currentSQL(), error.value_or(""), m_context.databaseType(), prompt);
         request.currentQuery = run.sql;
         if (error)
             request.queryError = run.error;

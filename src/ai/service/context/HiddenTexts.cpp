@@ -107,9 +107,11 @@ bool isOfSQL(const QString &text)
 bool isBareValue(const Tokens &tokens, qsizetype index, bool isShell)
 {
     const SQLToken &token = tokens[index], sign = tokens.value(index - 1), next = tokens.value(index + 1);
-    const bool isListed = isAnySymbol(sign, u"(,"), isGiven = isAnySymbol(sign, isShell ? u":" : u"=<>~|`");
+    const bool isListed = isAnySymbol(sign, u"(,");
+    const bool isGiven
+        = isAnySymbol(sign, isShell ? u":" : u"=<>~|`") || sign.isAnyWord({ u"LIKE", u"ILIKE", u"BETWEEN" });
     if (token.kind == Kind::number)
-        return (isListed || isGiven) && token.text.size() > 3 && !token.text.contains('.');
+        return (isListed || isGiven || sign.isWord(u"AND")) && token.text.size() > 3 && !token.text.contains('.');
     return token.kind == Kind::word && next.kind != Kind::string && !isAnySymbol(next, u"(.:")
         && (isGiven || (isListed && token.depth > 0 && isAnySymbol(next, u",)")))
         && !token.isAnyWord({ u"NULL", u"DEFAULT", u"TRUE", u"FALSE" });
@@ -153,7 +155,7 @@ QString HiddenTexts::hideIn(const QString &query, DatabaseType dialect, const Sc
     const QString open = withoutSecrets(query, dialect, QString("'%1'").arg(secret));
     const Tokens tokens = tokensOf(open, dialect);
     const QSet<QString> names = namesIn(schema, tokens, isShell);
-    const bool speaksOfSecrets = namesSecret(open);
+    const bool speaksOfSecrets = open.contains(secret) || namesSecret(open);
     const auto isTold = [&](qsizetype index, const QString &content) {
         static const QRegularExpression quoteOrNumber(R"(['"`\d])");
         const SQLToken &token = tokens[index], next = tokens.value(index + 1);
@@ -210,12 +212,12 @@ QString HiddenTexts::markFor(const QString &text)
     const auto [quote, content, end] = partsOf(text);
     const auto parts = wildcards.match(content);
     const QString own = content.contains(secret) ? QString() : quote + parts.captured(2) + end;
-    qsizetype index = own.isEmpty() ? -1 : m_texts.indexOf(own);
-    if (index < 0) {
-        index = m_texts.size();
+    qsizetype &number = m_numbers[own];
+    if (number == 0 || own.isEmpty()) {
         m_texts << own;
+        number = m_texts.size();
     }
-    return quote + parts.captured(1) + "hidden_text_" + QString::number(index + 1) + parts.captured(3) + end;
+    return quote + parts.captured(1) + "hidden_text_" + QString::number(number) + parts.captured(3) + end;
 }
 
 QString HiddenTexts::textOf(QStringView number) const { return m_texts.value(number.toLongLong() - 1); }

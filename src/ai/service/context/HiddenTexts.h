@@ -3,6 +3,7 @@
 #include "model/DatabaseType.h"
 #include "model/SchemaInfo.h"
 
+#include <QHash>
 #include <QStringList>
 
 /// The texts of the user's queries, of which any may be a password, and which no model is told. A mark stands for each:
@@ -32,4 +33,5 @@ private:
 
     /// As they stand in the query, with their quotes. Secrets are not kept.
     QStringList m_texts;
+    QHash<QString, qsizetype> m_numbers;
 };
