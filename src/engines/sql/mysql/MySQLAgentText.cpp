@@ -22,11 +22,6 @@ static auto withShortLockWaits(MySQLConnection &connection, Run run, const QStri
 
 namespace MySQLAgentText {
 
-QueryResult read(MySQLConnection &connection, const QString &sql, const std::stop_token &stop)
-{
-    return namingLocks([&] { return MySQLExecution::runAsTyped(connection, sql, stop); });
-}
-
 QueryResult readHere(MySQLConnection &connection, const QString &sql, const std::stop_token &stop)
 {
     const auto read = [&] { return MySQLExecution::runAsTyped(connection, sql, stop); };
@@ -44,7 +39,7 @@ QueryResult run(MySQLConnection &connection, const QString &sql, const std::stop
     const auto runText = [&] {
         QueryResult result = MySQLExecution::runOneTransaction(connection, sql, stop);
         if (const quint64 key = connection.newKey())
-            result.newKey = (result.changedRowCount > 1 ? "first new key " : "new key ") + QString::number(key);
+            result.newKey = (result.changedRowCount > 1 ? "first key " : "new key ") + QString::number(key);
         return result;
     };
     const bool mayChoosePatience = SQLLexer::firstWord(sql, DatabaseType::mysql).isWord(u"SET");
@@ -53,9 +48,10 @@ QueryResult run(MySQLConnection &connection, const QString &sql, const std::stop
                     [&] { return mayChoosePatience ? runText() : withShortLockWaits(connection, runText); });
 }
 
-QueryPlanResult measure(MySQLConnection &connection, const QString &sql, const std::stop_token &stop)
+QueryPlanResult explain(MySQLConnection &connection, const QString &sql, bool analyze, const std::stop_token &stop)
 {
-    return withShortLockWaits(connection, [&] { return MySQLPlans::measure(connection, sql, stop); });
+    const auto readPlan = analyze ? MySQLPlans::measure : MySQLPlans::readAndUndo;
+    return withShortLockWaits(connection, [&] { return readPlan(connection, sql, stop); });
 }
 
 }

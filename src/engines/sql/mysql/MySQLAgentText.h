@@ -6,15 +6,12 @@
 /// How the text of an agent is run. It gives up on a lock soon and says so.
 namespace MySQLAgentText {
 
-/// In a session that only reads, and has been made impatient.
-QueryResult read(MySQLConnection &connection, const QString &sql, const std::stop_token &stop);
-
 /// In the agents' own session. Throws `isRefusedAsReadOnly` for a text that changes something.
 QueryResult readHere(MySQLConnection &connection, const QString &sql, const std::stop_token &stop);
 
 /// May write. It leaves no transaction open.
 QueryResult run(MySQLConnection &connection, const QString &sql, const std::stop_token &stop);
-/// The plan of one statement, which really runs.
-QueryPlanResult measure(MySQLConnection &connection, const QString &sql, const std::stop_token &stop);
+/// The plan of one statement, which `analyze` really runs.
+QueryPlanResult explain(MySQLConnection &connection, const QString &sql, bool analyze, const std::stop_token &stop);
 
 }

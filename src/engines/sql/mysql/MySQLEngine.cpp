@@ -243,8 +243,8 @@ template <typename Read> auto MySQLEngine::readBeside(const QString &sql, std::s
     const auto begin = [=, this, owner = requestOwner](std::stop_token) {
         const auto engine = sessionFor(Use::reading);
         const auto work = [=, here = likeness(), engine = engine.get()](std::stop_token stop) {
-            auto answer
-                = engine->m_reader.read(here, sql, stop, [&](MySQLConnection &session) { return read(session, stop); });
+            const auto readThere = [&](MySQLConnection &session) { return read(session, stop); };
+            auto answer = namingLocks([&] { return engine->m_reader.read(here, sql, stop, readThere); });
             if constexpr (std::is_same_v<decltype(answer), QueryResult>) {
                 if (here.isInTransaction)
                     noteMissingChanges(answer);
@@ -269,16 +269,12 @@ QFuture<QueryResult> MySQLEngine::executeBeside(QString sql, AgentAccess access,
 
 QFuture<QueryPlanResult> MySQLEngine::explainBeside(QString sql, bool analyze, AgentAccess access, std::stop_token stop)
 {
-    if (!analyze) {
-        return runBeside(Use::reading, stop, [sql](MySQLConnection &connection, const std::stop_token &stop) {
-            return MySQLPlans::readAndUndo(connection, sql, stop);
-        });
-    }
-    if (access == AgentAccess::reads)
+    if (analyze && access == AgentAccess::reads)
         return explainReadOnly(sql, true, stop);
-    return runBeside(Use::writing, stop, [sql](MySQLConnection &connection, const std::stop_token &stop) {
-        return MySQLAgentText::measure(connection, sql, stop);
-    });
+    return runBeside(analyze ? Use::writing : Use::reading, stop,
+                     [=](MySQLConnection &connection, const std::stop_token &stop) {
+                         return MySQLAgentText::explain(connection, sql, analyze, stop);
+                     });
 }
 
 QFuture<void> MySQLEngine::lendTurn(std::function<void(std::stop_token)> work, std::stop_token stop)
@@ -312,7 +308,7 @@ QFuture<bool> MySQLEngine::waitsForAgent(const SQLDatabaseEngine &, bool isWriti
 QFuture<QueryResult> MySQLEngine::executeReadOnly(QString sql, std::stop_token stop)
 {
     return readBeside(sql, stop, [sql](MySQLConnection &session, const std::stop_token &stop) {
-        return MySQLAgentText::read(session, sql, stop);
+        return MySQLExecution::runAsTyped(session, sql, stop);
     });
 }
 

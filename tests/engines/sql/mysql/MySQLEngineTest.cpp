@@ -749,6 +749,14 @@ TEST_F(MySQLEngineTest, ExplainsAndRunsTheStatementOnlyToAnalyzeIt)
     EXPECT_THAT(measured.content.toStdString(), HasSubstr(measuredTime()));
     // MySQL finds the rows and leaves them.
     EXPECT_EQ(run("SELECT * FROM t").rowCount, isMySQL() ? 2 : 1);
+
+    run("LOCK TABLES t WRITE");
+    for (const bool analyze : { false, true }) {
+        EXPECT_THAT(failureOf([&] {
+                        wait(engine.explainBeside("SELECT * FROM t", analyze, AgentAccess::reads));
+                    }).toStdString(),
+                    HasSubstr("holds a lock"));
+    }
 }
 
 }
