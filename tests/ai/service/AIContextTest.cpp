@@ -200,6 +200,8 @@ TEST(Prompts, TellOfAnErrorWithoutSecretsAndRows)
         { "invalid value for \"app.secret\": \"abc\"\nLINE 1: SET app.secret TO abc\n   ^", "SET app.secret TO abc",
           "invalid value for \"app.secret\": (not told)" },
         { "Duplicate entry 'me@example.org' for key 'email'", "", "Duplicate entry for key 'email'" },
+        { "E11000 duplicate key error collection: shop.card index: pin_1 dup key: { pin: 4711 }", "",
+          "E11000 duplicate key error collection: shop.card index: pin_1" },
         { "Truncated incorrect INTEGER value: 'hunter7'", "ALTER TABLE login MODIFY pin INT",
           "Truncated incorrect INTEGER value: (not told)" },
         { "invalid input syntax for type date: \"me\"", "SELECT email::date FROM users",

@@ -1,7 +1,6 @@
 #include "ai/service/context/AIContextBuilder.h"
 
 #include "ai/service/context/HiddenTexts.h"
-#include "model/sql/SQLSecrets.h"
 #include "platform/text/Characters.h"
 #include "platform/text/Redaction.h"
 
@@ -83,14 +82,6 @@ QString transcript(const QList<AIConversationMessage> &conversation)
     return text;
 }
 
-/// What is no string by the rules of SQL: a number, a word of a connection's address, SQLite's "…".
-QString withoutBarePasswords(QString text)
-{
-    static const QRegularExpression password(
-        R"((?i)(password\w*["`\]]?)(?:(\s*[=:]\s*")[^"]*|(\s*=\s*)[^\s'"(),;]++(?!\()))");
-    return text.replace(password, R"(\1\2\3***)");
-}
-
 QString baseText(const AIRequest &request, DatabaseType databaseType)
 {
     // "Explain how stores and staff are related" comes without one.
@@ -161,10 +152,10 @@ static QString withoutRowValues(const QString &message, const QString &toldQuery
 
 QString AIContextBuilder::errorForModel(const QString &message, const QString &toldQuery)
 {
-    // PostgreSQL quotes the row in the details and the query below, SQLite's engine all of the query, and MySQL the key's
-    // value and the query's rest.
+    // PostgreSQL quotes the row in the details and the query below, SQLite's engine all of the query, MongoDB the key,
+    // and MySQL the key's value and the query's rest.
     static const QRegularExpression row(
-        R"((?s)\n(?:DETAIL|QUERY|CONTEXT):.*?(?=\n(?:HINT|QUERY|CONTEXT):|$)| - while executing `.*)");
+        R"((?s)\n(?:DETAIL|QUERY|CONTEXT):.*?(?=\n(?:HINT|QUERY|CONTEXT):|$)| - while executing `.*| dup key: \{.*)");
     static const QRegularExpression key(R"((?s)(Duplicate entry) '.*'(?= for key))");
     static const QRegularExpression excerpt(
         R"(\nLINE \d+: ([^\n]*)(?:\n *\^)?|(?s)(?<= near ')(.*)(?=' at line \d+$))");
@@ -178,5 +169,5 @@ QString AIContextBuilder::errorForModel(const QString &message, const QString &t
                          match.hasCaptured(2) && known.isEmpty() ? "***" : known);
     }
     // In quotes a model would take it for the user's text.
-    return redactSecrets(withoutBarePasswords(withoutRowValues(told, toldQuery))).replace("'***'", "(not told)");
+    return redactSecrets(withoutRowValues(told, toldQuery)).replace("'***'", "(not told)");
 }
