@@ -94,6 +94,18 @@ TEST_P(RowPanel, EachRowKeepsWhatWasTypedIntoItUntilItIsSaved)
     EXPECT_EQ(database->query("SELECT COUNT(*) FROM items WHERE name NOT LIKE 'item %'"), "2");
 }
 
+TEST_P(RowPanel, WhoIsAboutToWriteAFractionTypesOnWhenThePageArrives)
+{
+    open("CREATE TABLE t (id INTEGER PRIMARY KEY, weight DOUBLE PRECISION); INSERT INTO t VALUES (1, 3)", "t");
+    grid.click(0, 0);
+    control("weight")->setFocus();
+    type("weight", "3."); // to SQLite still the same number
+    view.refresh();
+    settle();
+    QTest::keyClick(control("weight"), Qt::Key_5);
+    EXPECT_EQ(control("weight")->text(), "3.5");
+}
+
 TEST_P(RowPanel, ARowThatIsOpenedAgainBeforeTheGridHasItsNewValuesIsSavedToo)
 {
     database.emplace(GetParam(), items());

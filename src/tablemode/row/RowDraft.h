@@ -32,6 +32,7 @@ public:
     QString text(int column) const;
     /// The loaded value's own text takes the change back.
     void setText(int column, const QString &text);
+    bool hasTexts() const { return !m_changedTexts.isEmpty(); }
     void discardTexts() { m_changedTexts.clear(); }
     /// Whether the text stands for NULL, and not for the word.
     bool isNull(int column) const;

@@ -4,10 +4,13 @@
 
 void RowEditors::open(const RowDraft &row)
 {
-    const auto isForRow = [&row](const RowEditor *each) { return !each->isStranded() && each->draft().isSameRow(row); };
-    const QList<RowEditor *> known = unsaved();
-    const auto same = std::ranges::find_if(known, isForRow);
-    if (same != known.end())
+    // Also if the text is no change yet: "3." over 3.0 may become "3.5".
+    const auto isForRow = [&row](const RowEditor *each) {
+        return (each->holdsChanges() || each->draft().hasTexts()) && !each->isStranded()
+            && each->draft().isSameRow(row);
+    };
+    const auto same = std::ranges::find_if(m_editors, isForRow);
+    if (same != m_editors.end())
         return turnTo(*same);
     const auto newer
         = std::ranges::find_if(m_readSincePage, [&row](const RowDraft &each) { return each.isSameRow(row); });
