@@ -467,6 +467,18 @@ TEST_F(AgentSessions, TheAnswerToAnInsertNamesTheNewKey)
     }
 }
 
+TEST_F(AgentSessions, TheUserCanCopyADatabaseThatAnAgentHasRead)
+{
+    settings().setValue(mcpAllowWrites, true);
+    openInWindow(database);
+    wait(database.engine->disconnect());
+    EXPECT_EQ(firstRow(query("SELECT 7")), "7");
+    const QString name = database.connection.database;
+    runAsUser("CREATE DATABASE " + name + "_copy TEMPLATE " + name);
+    runAsUser("DROP DATABASE " + name + "_copy");
+    EXPECT_EQ(firstRow(query("SELECT 8")), "8");
+}
+
 TEST_F(AgentSessions, WhatCannotRunInATransactionRunsOnlyAsTheUserHasLoggedIn)
 {
     settings().setValue(mcpAllowWrites, true);

@@ -10,6 +10,7 @@
 #include "engines/sql/postgresql/PostgreSQLTransaction.h"
 #include "engines/sql/postgresql/WaitingForLocks.h"
 #include "model/engine/RequestOwner.h"
+#include "model/sql/SQLLexer.h"
 #include "platform/Log.h"
 
 using namespace std::chrono_literals;
@@ -240,8 +241,11 @@ template <typename Work> auto PostgreSQLEngine::dispatchOnQueue(std::stop_token 
                        [this, work = std::move(work)](Stop stop) { return work(freeConnection(), stop); });
 }
 
-auto PostgreSQLEngine::beginUsersText(PostgreSQLConnection &connection)
+auto PostgreSQLEngine::beginUsersText(PostgreSQLConnection &connection, const QString &sql)
 {
+    // CREATE DATABASE … TEMPLATE is refused while anybody else is in the one that it copies.
+    if (SQLLexer(sql, DatabaseType::postgresql).nextStatement().value(1).isWord(u"DATABASE"))
+        m_beside.close();
     if (requestOwner == RequestOwner::userInTurn)
         m_beside.endWriting();
     connection.mayHaveNewSettings = false;
@@ -392,7 +396,7 @@ QFuture<SchemaInfo> PostgreSQLEngine::fetchSchema(std::stop_token stop)
 QFuture<QueryResult> PostgreSQLEngine::execute(QString sql, std::stop_token stop)
 {
     return dispatchOnQueue(stop, [this, sql](PostgreSQLConnection &connection, Stop stop) {
-        const auto noting = beginUsersText(connection);
+        const auto noting = beginUsersText(connection, sql);
         return PostgreSQLExecution::runAsTyped(connection, sql, stop);
     });
 }
@@ -400,7 +404,7 @@ QFuture<QueryResult> PostgreSQLEngine::execute(QString sql, std::stop_token stop
 QFuture<QList<SQLStatementResult>> PostgreSQLEngine::executeStatements(QString script, std::stop_token stop)
 {
     return dispatchOnQueue(stop, [this, script](PostgreSQLConnection &connection, Stop stop) {
-        const auto noting = beginUsersText(connection);
+        const auto noting = beginUsersText(connection, script);
         return QList<SQLStatementResult> { { script, PostgreSQLExecution::runAsTyped(connection, script, stop) } };
     });
 }

@@ -76,7 +76,7 @@ private:
     /// The same, begun in a turn of this session, which `run` also gets the likeness of.
     template <typename Run> auto runBeside(AgentAccess access, std::stop_token stop, Run run);
     /// To be held while the user's text runs, which may begin a transaction and choose settings.
-    [[nodiscard]] auto beginUsersText(PostgreSQLConnection &connection);
+    [[nodiscard]] auto beginUsersText(PostgreSQLConnection &connection, const QString &sql);
     /// For whatever comes next: a count still under way is ended.
     PostgreSQLConnection &freeConnection();
     /// Calls `read(PostgreSQLTransaction &, std::stop_token)` with a read-only one. An agent reads beside one of the user's
