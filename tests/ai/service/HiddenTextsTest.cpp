@@ -67,7 +67,7 @@ TEST(HiddenTexts, AreAllThatMayBeSecrets)
         { postgresql, "SELECT to_char(day, 'YYYY-MM'), 'a' || ', ' FROM orders WHERE state = 'paid' AND name = 'said'",
           "SELECT to_char(day, 'YYYY-MM'), '<1>' || ', ' FROM orders WHERE state = 'paid' AND name = 'said'" },
         { postgresql,
-          "SELECT now() - INTERVAL '7 days', date_trunc('month', day), '2024-01-31 10:00'::date, "
+          "SELECT now() - INTERVAL '7 days', date_trunc('month', day), '2024-01-31 10:00'::date, '31.1.2024', "
           "'public.orders'::regclass",
           {} },
         { mysql, "SELECT DATE_FORMAT(day, '%Y-%m') FROM ordrs WHERE nam LIKE '%eve%'",

@@ -92,11 +92,12 @@ bool isNamed(const QString &text, const QSet<QString> &names)
                                [&names](const QString &part) { return names.contains(part); });
 }
 
-/// What SQL itself reads: 2024-01-31, 7 days, YYYY-MM, %Y-%m. And what has neither letters nor digits.
+/// What SQL itself reads: 2024-01-31 or 31.1.2024, 7 days, YYYY-MM, %Y-%m. And what has neither letters nor digits.
 bool isOfSQL(const QString &text)
 {
     static const QRegularExpression words(
-        R"((?xi)^(?: \d{4}-\d\d-\d\d(?:[T\s]\d\d:\d\d(?::\d\d)?(?:\.\d+)?Z?)? | %[a-z]
+        R"((?xi)^(?: (?: \d{4}([-./])\d\d?\1\d\d? | \d\d?([-./])\d\d?\2(?:\d\d){1,2} )
+                 (?:[T\s]\d\d:\d\d(?::\d\d)?(?:\.\d+)?Z?)? | %[a-z]
              | (?:\d{1,3}\s+)?(?:second|minute|hour|day|week|month|quarter|year)s?
              | start\sof | now | utc | YYYY | YY | MM | Mon(?:th)? | DD | HH(?:12|24)? | MI | SS | [^\w%] | %(?!\w) )++$)",
         QRegularExpression::UseUnicodePropertiesOption);
