@@ -7,9 +7,10 @@
 
 #include <QFile>
 
-/// PostgreSQL calls a session "active" also while it waits for the rest of a pipeline, such as the COMMIT of a change.
+/// PostgreSQL calls a session "active" also while it waits for the rest of a pipeline, such as the COMMIT of a change. A role
+/// that the user has chosen may be told no more than its number.
 static constexpr auto inPostgreSQL
-    = "SELECT coalesce(pid, 0), backend_start::text, "
+    = "SELECT coalesce(pid, 0), coalesce(extract(epoch FROM backend_start)::text, ''), "
       "CASE to_jsonb(session) ->> 'wait_event' WHEN 'ClientRead' THEN 'idle' ELSE state END, "
       "pg_catalog.current_database(), extract(epoch FROM pg_catalog.pg_postmaster_start_time())::text "
       "FROM (SELECT 1) AS one LEFT JOIN pg_catalog.pg_stat_activity AS session ON pid = %1";
@@ -91,7 +92,7 @@ QCoro::Task<bool> SessionMark::end(std::shared_ptr<SQLDatabaseEngine> engine, st
     const SessionMark now = co_await look(engine, QString::number(m_number), stop);
     if (now.m_server != m_server)
         co_return false;
-    if (now.m_number != m_number || now.m_origin != m_origin)
+    if (now.m_number != m_number || (!now.m_origin.isEmpty() && now.m_origin != m_origin))
         co_return true;
     if (!now.m_isIdle)
         co_return false;

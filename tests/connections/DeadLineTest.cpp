@@ -113,16 +113,18 @@ TEST(DeadLine, ThatComesBackStillHasTheTransactionThoughAPageWasGivenUpMeanwhile
 TEST(DeadLine, LocksOfTheSessionThatWasLeftThereDoNotHoldUpTheNext)
 {
     SKIP_WITHOUT_SILENCE();
-    const std::tuple<TestDatabase, const char *, const char *> cases[] {
-        { PostgreSQLServer::createDatabase(), "SELECT pg_sleep(60)",
+    const std::tuple<TestDatabase, const char *, const char *, const char *> cases[] {
+        { PostgreSQLServer::createDatabase(), "SET timezone = 'Asia/Tokyo'", "SELECT pg_sleep(60)",
           "pg_stat_activity WHERE state = 'active' AND query" },
-        { MariaDBServer::createDatabase(), "SELECT sleep(60)", "information_schema.processlist WHERE info" },
+        { MariaDBServer::createDatabase(), "SET NAMES latin1", "SELECT sleep(60)",
+          "information_schema.processlist WHERE info" },
     };
-    for (const auto &[database, sleep, processes] : cases) {
+    for (const auto &[database, choice, sleep, processes] : cases) {
         SCOPED_TRACE(sleep);
         FarSession session(database), other(database);
         const QSignalSpy leftBehind(&session.manager, &ConnectionManager::sessionLeftBehind);
         session.run("CREATE TABLE accounts AS SELECT 10 AS balance");
+        session.run(choice); // which the next session has from its beginning
         const auto connectAgain = [&] {
             session.fallSilent();
             ASSERT_TRUE(eventually([&] { return session.manager.isSessionOutOfReach(); }));
@@ -142,4 +144,19 @@ TEST(DeadLine, LocksOfTheSessionThatWasLeftThereDoNotHoldUpTheNext)
         connectAgain();
         EXPECT_EQ(leftBehind.size(), 1) << "what still works on a statement is not ended";
     }
+}
+
+TEST(DeadLine, ASessionThatTheUsersRoleMayNotEndIsSaidToGoOn)
+{
+    SKIP_WITHOUT_SILENCE();
+    FarSession session(PostgreSQLServer::createDatabase());
+    const QSignalSpy leftBehind(&session.manager, &ConnectionManager::sessionLeftBehind);
+    for (const char *sql : { "CREATE ROLE far_clerk", "SET ROLE far_clerk", "BEGIN" })
+        session.run(sql);
+    session.fallSilent();
+    ASSERT_TRUE(eventually([&] { return session.manager.isSessionOutOfReach(); }));
+    session.connect();
+    EXPECT_EQ(leftBehind.size(), 1);
+    session.run("RESET ROLE");
+    session.run("DROP ROLE far_clerk");
 }
