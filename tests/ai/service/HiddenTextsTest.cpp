@@ -35,7 +35,7 @@ TEST(HiddenTexts, AreAllThatMayBeSecrets)
         { postgresql, "SELECT crypt('hunter7', gen_salt('bf')), ROW(\"eve\", $$x$$), E'\\n', X'41'",
           "SELECT crypt('<1>', gen_salt('<2>')), ROW(\"<3>\", $$<4>$$), E'<5>', X'<6>'" },
         { mongodb, "db.login.find({ \"name\": \"eve\", pin: /^12\\/3'/i, n: { $in: [/a/, 7] } }) // it's",
-          "db.login.find({ \"name\": \"<1>\", pin: /<2>/i, n: { $in: [/<3>/, 7] } }) //<4>" },
+          "db.login.find({ \"name\": \"<1>\", pin: /^12\\/3'/i, n: { $in: [/a/, 7] } }) //<2>" },
         { postgresql, "SELECT 1 -- all\n/* WHERE pin = '12' */", "SELECT 1 -- all\n/*<1>*/" },
 
         { sqlite, "SELECT 1 WHERE pin IS DISTINCT FROM 'ключ' OR pin IS DISTINCT FROM \"key\" -- https://me:abc@host",
@@ -60,6 +60,8 @@ TEST(HiddenTexts, AreAllThatMayBeSecrets)
         // A quotation mark too many turns the texts inside out.
         { postgresql, "INSERT INTO login VALUES ('O'Brien', 'hunter!7')",
           "INSERT INTO login VALUES ('<1>'<2>', '<3>')" },
+        { postgresql, "SELECT 1 FROM t WHERE a = 'O'Brien' AND b = 'hunter7' ORDER BY a",
+          "SELECT 1 FROM t WHERE a = '<1>'<2>' AND <3> = '<4>' ORDER BY <5>" },
         { mysql, "UPDATE login SET a = 'b', note = 'it's', c = 'd'",
           "UPDATE login SET a = '<1>', <2> = '<3>'<4>', <5> = '<6>'" },
 
@@ -74,6 +76,14 @@ TEST(HiddenTexts, AreAllThatMayBeSecrets)
           "SELECT DATE_FORMAT(day, '%Y-%m') FROM ordrs WHERE nam LIKE '%<1>%'" },
         { mongodb,
           "db.orders.aggregate([{ $group: { _id: \"$state\", sum: { $sum: 1 } } }, { $project: { a: \"$sum\" } }])",
+          {} },
+        { postgresql,
+          "SELECT to_char(now() AT TIME ZONE 'Europe/Berlin', 'Dy DD'), data->'a'->>'b' FROM t WHERE year(day) = 2024 "
+          "AND to_char(day, 'YYYY-MM') = '2024-03' AND data #>> '{a,b}' ~* '^[a-m]' AND nextval('orders_seq') > 1",
+          {} },
+        { mysql, "SELECT regexp_replace(lower(a), '[^0-9', '', 'g'), JSON_EXTRACT(a, 'b.c') WHERE a REGEXP '(b'", {} },
+        { mongodb,
+          "db.t.find({ $dateToString: { format: \"%Y-%m\", date: \"$state\", timezone: \"Europe/Berlin\" } })",
           {} },
     };
     for (const auto &[dialect, query, told] : cases)
@@ -94,7 +104,7 @@ TEST(HiddenTexts, AreTheUsersAgainInWhatTheModelMakesOfTheQuery)
         { postgresql, "SELECT 1 WHERE s = \"eve\"", "SELECT 1 WHERE s = '<1>'", "SELECT 1 WHERE s = 'eve'" },
         { postgresql, "SELECT 1 WHERE s = 'O'Brien'", "SELECT 1 WHERE s = '<1>''<2>'",
           "SELECT 1 WHERE s = 'O''Brien'" },
-        { postgresql, "SELECT 1 WHERE s = 'a b AND c > 5", "SELECT 1 WHERE s = '<1> <2>' <3> <4> > <5>",
+        { postgresql, "SELECT 1 WHERE s = 'a b AND c > 5", "SELECT 1 WHERE s = '<1> <2>' AND <3> > <4>",
           "SELECT 1 WHERE s = 'a b' AND c > 5" },
         { mysql, "SELECT \"O'Brien\"", "SELECT '<1>'", "SELECT \"O'Brien\"" },
         // It does not fit, was never hidden, or is a secret.

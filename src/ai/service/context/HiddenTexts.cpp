@@ -1,6 +1,7 @@
 #include "ai/service/context/HiddenTexts.h"
 
 #include "model/sql/SQLLexer.h"
+#include "model/sql/SQLNames.h"
 #include "model/sql/SQLSecrets.h"
 #include "platform/text/Redaction.h"
 
@@ -92,16 +93,33 @@ bool isNamed(const QString &text, const QSet<QString> &names)
                                [&names](const QString &part) { return names.contains(part); });
 }
 
-/// What SQL itself reads: 2024-01-31 or 31.1.2024, 7 days, YYYY-MM, %Y-%m. And what has neither letters nor digits.
-bool isOfSQL(const QString &text)
+bool isKeyword(const QString &text)
+{
+    static const QRegularExpression letters("^[A-Za-z]+$");
+    return text.contains(letters) && quotedWhereNeeded(text.toLower(), DatabaseType::sqlite) != text.toLower();
+}
+
+/// 2024-01-31 or 31.1.2024, 2024-01, 7 days. And what has neither letters nor digits.
+bool isTime(const QString &text)
 {
     static const QRegularExpression words(
         R"((?xi)^(?: (?: \d{4}([-./])\d\d?\1\d\d? | \d\d?([-./])\d\d?\2(?:\d\d){1,2} )
-                 (?:[T\s]\d\d:\d\d(?::\d\d)?(?:\.\d+)?Z?)? | %[a-z]
-             | (?:\d{1,3}\s+)?(?:second|minute|hour|day|week|month|quarter|year)s?
-             | start\sof | now | utc | YYYY | YY | MM | Mon(?:th)? | DD | HH(?:12|24)? | MI | SS | [^\w%] | %(?!\w) )++$)",
+                 (?:[T\s]\d\d:\d\d(?::\d\d)?(?:\.\d+)?Z?)? | (?:19|20)\d\d(?:[-/]?(?:0[1-9]|1[0-2]))?
+             | (?:\d{1,3}\s+)?(?:second|minute|hour|day|week|month|quarter|year)s? | \W )++$)",
         QRegularExpression::UseUnicodePropertiesOption);
     return text.contains(words);
+}
+
+/// What is never stored or compared as it stands: a format, a pattern, a time zone, the path into a document.
+bool isInstruction(QStringView before, QStringView function)
+{
+    static const QRegularExpression sign(
+        R"re((?i)(?:[-#]>>?|~\*?|\?|\b(?:zone|interval|regexp|rlike|similar\s+to|(?:format|regex|timezone|unit)"?:))\s*$)re");
+    static const QRegularExpression reader(
+        R"((?i)^(?:date|time|str(?:f|_to)|to_(?:char|date|num|timestamp)|format|extract|convert_tz|regexp
+                  |json\w*_(?:extract|value|query|path)|(?:next|curr|set)val|pg_))",
+        QRegularExpression::ExtendedPatternSyntaxOption);
+    return before.last(std::min<qsizetype>(before.size(), 20)).contains(sign) || function.contains(reader);
 }
 
 /// VALUES (eve, hunter7): the quotes were forgotten. A shorter number is no password.
@@ -157,18 +175,22 @@ QString HiddenTexts::hideIn(const QString &query, DatabaseType dialect, const Sc
     const Tokens tokens = tokensOf(open, dialect);
     const QSet<QString> names = namesIn(schema, tokens, isShell);
     const bool speaksOfSecrets = open.contains(secret) || namesSecret(open);
+    QHash<int, QStringView> functions; // by the depth of their parentheses
     const auto isTold = [&](qsizetype index, const QString &content) {
         static const QRegularExpression quoteOrNumber(R"(['"`\d])");
         const SQLToken &token = tokens[index], next = tokens.value(index + 1);
         switch (token.kind) {
         case Kind::symbol: return true;
-        case Kind::number: return !isBareValue(tokens, index, isShell);
+        case Kind::number: return !isBareValue(tokens, index, isShell) || (!speaksOfSecrets && isTime(content));
         case Kind::word: return !speaksOfSecrets || !isBareValue(tokens, index, isShell) || isNamed(content, names);
         case Kind::quotedName:
             return isNamed(content, names) || isAnySymbol(next, u".(") || tokens.value(index - 1).isSymbol('.');
         case Kind::string:
             return content.isEmpty() || (isShell && next.isSymbol(':'))
-                || (!speaksOfSecrets && (isNamed(content, names) || isOfSQL(content) || said.contains(token.text)));
+                || (!speaksOfSecrets
+                    && (isNamed(content, names) || isTime(content) || said.contains(token.text)
+                        || token.text.startsWith(u'/')
+                        || isInstruction(QStringView(open).first(token.position), functions.value(token.depth - 1))));
         default: return !speaksOfSecrets && !content.contains(quoteOrNumber) && maskSecrets(content) == content;
         }
     };
@@ -179,10 +201,13 @@ QString HiddenTexts::hideIn(const QString &query, DatabaseType dialect, const Sc
         const QString text = token.text.toString();
         told += QStringView(open).sliced(end, token.position - end);
         end = token.end();
+        if (token.isSymbol('('))
+            functions[token.depth] = tokens.value(index - 1).text;
         if (hasStrayQuote(tokens, index)) {
             static const QRegularExpression word(R"([^\s'"`,;:=<>*(){}[\]]+)");
             return told + withReplaced(word, open.sliced(token.position), [&](const auto &match) {
-                       return isNamed(match.captured(), names) ? QString() : markFor(match.captured());
+                       const QString text = match.captured();
+                       return isNamed(text, names) || isKeyword(text) ? QString() : markFor(text);
                    });
         }
         const auto [quote, content, closing] = partsOf(text);

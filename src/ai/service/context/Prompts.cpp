@@ -127,7 +127,7 @@ QString AIContextBuilder::userPrompt(const AIRequest &request, DatabaseType data
         text = "Recent conversation:" + transcript(request.conversation) + "\n\nCurrent request:\n" + text;
     if (HiddenTexts::areIn(text))
         text += "\n\nEach hidden_text_… stands for a text or number that you are not told. Copy it exactly, with its "
-                "number.";
+                "number. Where the fault lies in such a text itself, say what the server expects instead.";
     return text;
 }
 
