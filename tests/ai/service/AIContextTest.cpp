@@ -206,6 +206,10 @@ TEST(Prompts, TellOfAnErrorWithoutSecretsAndRows)
           "Truncated incorrect INTEGER value: (not told)" },
         { "invalid input syntax for type date: \"me\"", "SELECT email::date FROM users",
           "invalid input syntax for type date: (not told)" },
+        { "column \"hunter7\" does not exist", "UPDATE login SET password = Hunter7",
+          "column \"hidden_text_1\" does not exist" },
+        { "no such column: hunter7 - while executing `UPDATE", "UPDATE login SET password = hunter7",
+          "no such column: hidden_text_1" },
         { "column \"nam\" does not exist: \"Ann\"", "SELECT nam FROM t WHERE n = 'Ann'",
           "column \"nam\" does not exist: \"hidden_text_1\"" },
     };

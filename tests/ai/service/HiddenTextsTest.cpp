@@ -53,6 +53,15 @@ TEST(HiddenTexts, AreAllThatMayBeSecrets)
         { postgresql, "ALTER USER u PASSWORD $$my own$$; SET app.secret TO abc",
           "ALTER USER u PASSWORD '<1>'; SET app.secret TO '<2>'" },
 
+        // The quotes were forgotten, or are those of a letter.
+        { postgresql, "INSERT INTO login (nme, password) VALUES (eve, P@ssw0rd!-x)",
+          "INSERT INTO login (nme, password) VALUES (<1>, <2>)" },
+        { postgresql, "CREATE USER eve WITH PASSWORD hunter7! LOGIN", "CREATE USER eve WITH PASSWORD <1> LOGIN" },
+        { mysql, "CREATE USER eve IDENTIFIED BY hunter7", "CREATE USER eve IDENTIFIED BY <1>" },
+        { mysql, "UPDATE login SET password = MD5(hunter7), a = concat(b)",
+          "UPDATE login SET password = MD5(<1>), a = concat(b)" },
+        { postgresql, "UPDATE login SET password = ‘my hunter7’", "UPDATE login SET password = ‘<1> <2>’" },
+
         { sqlite, "PRAGMA key = 'hunter7'", "PRAGMA key = '<1>'" },
         { mysql, "SELECT 1 WHERE pin BETWEEN 4711 AND 4712 AND password LIKE hunter7",
           "SELECT 1 WHERE pin BETWEEN <1> AND <2> AND password LIKE <3>" },
@@ -107,6 +116,9 @@ TEST(HiddenTexts, AreTheUsersAgainInWhatTheModelMakesOfTheQuery)
         { postgresql, "SELECT 1 WHERE s = 'a b AND c > 5", "SELECT 1 WHERE s = '<1> <2>' AND <3> > <4>",
           "SELECT 1 WHERE s = 'a b' AND c > 5" },
         { mysql, "SELECT \"O'Brien\"", "SELECT '<1>'", "SELECT \"O'Brien\"" },
+        { postgresql, "SELECT 1 WHERE password = a!b", "SELECT 1 WHERE password = '<1>'",
+          "SELECT 1 WHERE password = 'a!b'" },
+        { postgresql, "SELECT 1 WHERE a = ‘b c’", "SELECT 1 WHERE a = '<1> <2>'", "SELECT 1 WHERE a = 'b c'" },
         // It does not fit, was never hidden, or is a secret.
         { postgresql, "SELECT E'\\n'", "SELECT 'a <1>', '<9>'", "SELECT 'a hidden_text_1', 'hidden_text_9'" },
         { mongodb, "db.t.find({ a: \"b+\" })", "db.t.find({ a: /<1>/i })", "db.t.find({ a: /hidden_text_1/i })" },

@@ -11,7 +11,6 @@
 
 using Tokens = QList<SQLToken>;
 using Kind = SQLToken::Kind;
-using namespace Qt::StringLiterals;
 
 namespace {
 
@@ -122,25 +121,29 @@ bool isInstruction(QStringView before, QStringView function)
     return before.last(std::min<qsizetype>(before.size(), 20)).contains(sign) || function.contains(reader);
 }
 
-/// VALUES (eve, hunter7): the quotes were forgotten. A shorter number is no password.
-bool isBareValue(const Tokens &tokens, qsizetype index, bool isShell)
+/// VALUES (eve, hunter7), PASSWORD hunter7: the quotes were forgotten. A shorter number is no password.
+bool isBareValue(const Tokens &tokens, qsizetype index, bool isShell, QStringView function)
 {
+    static const QRegularExpression takesValues("(?i)^(?:values?|in|row|[=,])$|crypt|hmac|digest|md5|^sha|password");
     const SQLToken &token = tokens[index], sign = tokens.value(index - 1), next = tokens.value(index + 1);
-    const bool isListed = isAnySymbol(sign, u"(,");
-    const bool isGiven
-        = isAnySymbol(sign, isShell ? u":" : u"=<>~|`") || sign.isAnyWord({ u"LIKE", u"ILIKE", u"BETWEEN" });
+    const bool isGiven = isAnySymbol(sign, isShell ? u":" : u"=<>~|`")
+        || sign.isAnyWord({ u"LIKE", u"ILIKE", u"BETWEEN" })
+        || (isAnySymbol(sign, u"(,") && function.contains(takesValues))
+        || (sign.isWord(u"BY") && tokens.value(index - 2).isWord(u"IDENTIFIED"))
+        || (sign.isWord(u"PASSWORD") && tokens.value(1).isAnyWord({ u"USER", u"ROLE" }));
     if (token.kind == Kind::number)
-        return (isListed || isGiven || sign.isWord(u"AND")) && token.text.size() > 3 && !token.text.contains('.');
-    return token.kind == Kind::word && next.kind != Kind::string && !isAnySymbol(next, u"(.:")
-        && (isGiven || (isListed && token.depth > 0 && isAnySymbol(next, u",)")))
-        && !token.isAnyWord({ u"NULL", u"DEFAULT", u"TRUE", u"FALSE" });
+        return (isGiven || sign.isWord(u"AND")) && token.text.size() > 3 && !token.text.contains('.');
+    return token.kind == Kind::word && isGiven && next.kind != Kind::string && !isAnySymbol(next, u"(.:")
+        && !isKeyword(token.text.toString()) && !token.isAnyWord({ u"TRUE", u"FALSE" });
 }
 
-/// 'O'Brien', 'secret': from there on nothing tells the texts from what stands between them.
+/// 'O'Brien', 'secret', or ‘secret’: from there on nothing tells the texts from what stands between them.
 bool hasStrayQuote(const Tokens &tokens, qsizetype index)
 {
     const SQLToken &token = tokens[index], next = tokens.value(index + 1);
     const bool touchesNext = (next.kind == Kind::word || next.kind == Kind::number) && next.position == token.end();
+    if (token.kind == Kind::word)
+        return QStringView(u"‘’“”„").contains(token.text.front());
     return token.kind == Kind::string
         && (!tokens.last().isTerminated || (touchesNext && !QStringView(u"$/").contains(token.text.back())));
 }
@@ -179,10 +182,13 @@ QString HiddenTexts::hideIn(const QString &query, DatabaseType dialect, const Sc
     const auto isTold = [&](qsizetype index, const QString &content) {
         static const QRegularExpression quoteOrNumber(R"(['"`\d])");
         const SQLToken &token = tokens[index], next = tokens.value(index + 1);
+        const QStringView function = functions.value(token.depth - 1);
         switch (token.kind) {
         case Kind::symbol: return true;
-        case Kind::number: return !isBareValue(tokens, index, isShell) || (!speaksOfSecrets && isTime(content));
-        case Kind::word: return !speaksOfSecrets || !isBareValue(tokens, index, isShell) || isNamed(content, names);
+        case Kind::number:
+            return !isBareValue(tokens, index, isShell, function) || (!speaksOfSecrets && isTime(content));
+        case Kind::word:
+            return !speaksOfSecrets || !isBareValue(tokens, index, isShell, function) || isNamed(content, names);
         case Kind::quotedName:
             return isNamed(content, names) || isAnySymbol(next, u".(") || tokens.value(index - 1).isSymbol('.');
         case Kind::string:
@@ -190,7 +196,7 @@ QString HiddenTexts::hideIn(const QString &query, DatabaseType dialect, const Sc
                 || (!speaksOfSecrets
                     && (isNamed(content, names) || isTime(content) || said.contains(token.text)
                         || token.text.startsWith(u'/')
-                        || isInstruction(QStringView(open).first(token.position), functions.value(token.depth - 1))));
+                        || isInstruction(QStringView(open).first(token.position), function)));
         default: return !speaksOfSecrets && !content.contains(quoteOrNumber) && maskSecrets(content) == content;
         }
     };
@@ -204,7 +210,7 @@ QString HiddenTexts::hideIn(const QString &query, DatabaseType dialect, const Sc
         if (token.isSymbol('('))
             functions[token.depth] = tokens.value(index - 1).text;
         if (hasStrayQuote(tokens, index)) {
-            static const QRegularExpression word(R"([^\s'"`,;:=<>*(){}[\]]+)");
+            static const QRegularExpression word(R"([^\s'"`‘’“”„,;:=<>*(){}[\]]+)");
             return told + withReplaced(word, open.sliced(token.position), [&](const auto &match) {
                        const QString text = match.captured();
                        return isNamed(text, names) || isKeyword(text) ? QString() : markFor(text);
@@ -213,8 +219,18 @@ QString HiddenTexts::hideIn(const QString &query, DatabaseType dialect, const Sc
         const auto [quote, content, closing] = partsOf(text);
         if (quote.startsWith('$') && tokens.value(index - 1).isAnyWord({ u"AS", u"DO" })) // the body of a function
             told += quote + hideIn(content, dialect, schema, said) + closing;
-        else
-            told += isTold(index, content) ? text : markFor(text);
+        else if (isTold(index, content))
+            told += text;
+        else if (token.kind != Kind::word)
+            told += markFor(text);
+        else { // P@ssw0rd!
+            static const QRegularExpression run(R"([^\s'"`,;:()]+)");
+            const QString whole = run.match(open, token.position).captured();
+            told += markFor(whole);
+            end = token.position + whole.size();
+            while (index + 1 < tokens.size() && tokens[index + 1].position < end)
+                end = std::max(end, tokens[++index].end());
+        }
     }
     return told + open.sliced(end);
 }
@@ -223,10 +239,12 @@ QString HiddenTexts::hideInError(QString message, const QString &toldQuery) cons
 {
     for (const auto &match : mark().globalMatch(toldQuery)) {
         const QString content = partsOf(textOf(match.capturedView(1))).content;
-        for (const QChar quote : u"'\"`"_s) {
-            if (!content.isEmpty())
-                message.replace(quote + content + quote, quote + match.captured() + quote);
-        }
+        // PostgreSQL has it in lower case if it lacked its quotes, and SQLite says "no such column: eve".
+        if (!content.isEmpty() && message.contains(content, Qt::CaseInsensitive))
+            message.replace(QRegularExpression(R"((?<=['"`‘“„]|: ))" + QRegularExpression::escape(content)
+                                                   + R"((?=['"`’”“]|$| - ))",
+                                               QRegularExpression::CaseInsensitiveOption),
+                            match.captured());
     }
     return message;
 }
@@ -278,7 +296,7 @@ QString HiddenTexts::putBackInQuery(const QString &query, DatabaseType dialect) 
         const Parts own = partsOf(whole);
         // The model may have mended the quotes: "eve" becomes 'eve'.
         const bool keepsQuotes = own.quote == quote || quote.isEmpty()
-            || (own.content.contains(special) && !token.isComment() && quote != "/");
+            || (!own.quote.isEmpty() && own.content.contains(special) && !token.isComment() && quote != "/");
         shown += QStringView(query).sliced(end, token.position - end);
         if (!whole.isEmpty() && keepsQuotes)
             shown += whole;
