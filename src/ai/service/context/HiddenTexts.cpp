@@ -76,7 +76,7 @@ QSet<QString> namesIn(const SchemaInfo &schema, const Tokens &query, bool isShel
         }
     }
     for (qsizetype index = 0; index < query.size(); ++index) {
-        const bool isName = query[index].kind != Kind::string && !query.value(index - 2).isWord(u"DISTINCT")
+        const bool isName = query[index].kind != Kind::string
             && query.value(index - 1).isAnyWord({ u"AS", u"FROM", u"JOIN", u"INTO", u"UPDATE", u"TABLE" });
         if (isShell ? query.value(index + 1).isSymbol(':') : isName)
             names << partsOf(query[index].text.toString()).content.toLower();
@@ -126,13 +126,12 @@ bool isBareValue(const Tokens &tokens, qsizetype index, bool isShell, QStringVie
 {
     static const QRegularExpression takesValues("(?i)^(?:values?|in|row|[=,])$|crypt|hmac|digest|md5|^sha|password");
     const SQLToken &token = tokens[index], sign = tokens.value(index - 1), next = tokens.value(index + 1);
-    const bool isGiven = isAnySymbol(sign, isShell ? u":" : u"=<>~|`")
-        || sign.isAnyWord({ u"LIKE", u"ILIKE", u"BETWEEN" })
+    const bool isGiven = isAnySymbol(sign, isShell ? u":" : u"=<>") || sign.isAnyWord({ u"LIKE", u"ILIKE" })
         || (isAnySymbol(sign, u"(,") && function.contains(takesValues))
         || (sign.isWord(u"BY") && tokens.value(index - 2).isWord(u"IDENTIFIED"))
         || (sign.isWord(u"PASSWORD") && tokens.value(1).isAnyWord({ u"USER", u"ROLE" }));
     if (token.kind == Kind::number)
-        return (isGiven || sign.isWord(u"AND")) && token.text.size() > 3 && !token.text.contains('.');
+        return isGiven && token.text.size() > 3 && !token.text.contains('.');
     return token.kind == Kind::word && isGiven && next.kind != Kind::string && !isAnySymbol(next, u"(.:")
         && !isKeyword(token.text.toString()) && !token.isAnyWord({ u"TRUE", u"FALSE" });
 }
