@@ -125,7 +125,7 @@ bool mayBeHalfDone(const MySQLConnection &connection, const QString &sql)
     }
 }
 
-/// In an open transaction: only a commit takes it away. It would also take ROW_COUNT() its answer from a CALL that asks for
+/// In a transaction: only a commit takes it away. It would also take ROW_COUNT() its answer from a CALL that asks for
 /// that, so it is set where there is none yet.
 constexpr auto markTransaction = "SAVEPOINT brindle_uncommitted", findMark = "RELEASE SAVEPOINT brindle_uncommitted";
 
@@ -149,7 +149,7 @@ QueryResult runToItsEnd(MySQLConnection &connection, const QString &sql, const s
             throw;
         if (maySavePart(sql, DatabaseType::mysql, false)) {
             // The mark is looked for last: where it is gone, nothing but this would be left of the server's warnings.
-            if (connection.isInTransaction() && takeMark(connection))
+            if ((!connection.hasAutocommit() || connection.isInTransaction()) && takeMark(connection))
                 throw;
             throw afterSavingPart(error);
         }
@@ -191,8 +191,8 @@ QueryResult runInTransaction(MySQLConnection &connection, const QString &sql, co
         throw DatabaseError::queryFailed("The transaction was not saved: a statement of it had failed, and the server "
                                          "rolled it back as a whole. Only what has run since then is saved.");
     }
-    const bool movesSavepoints = SQLLexer::firstWord(sql, DatabaseType::mysql).isAnyWord({ u"SAVEPOINT", u"RELEASE" });
-    if (connection.wasInTransaction() && (effects.transaction != none || movesSavepoints))
+    // What can begin a transaction or move its savepoints leaves no ROW_COUNT().
+    if ((connection.wasInTransaction() || !connection.hasAutocommit()) && !effects.isQuery && !effects.changesData)
         connection.runQuietly(markTransaction);
     return result;
 }

@@ -158,6 +158,15 @@ TEST_F(MySQLEngineTest, SaysOfAFailedCallInATransactionThatItMayHaveSavedOnlyIfI
     }
     EXPECT_EQ(database.query("SELECT group_concat(id ORDER BY id) FROM t"), "1,2,8,9");
 
+    // Without autocommit each statement can begin one.
+    run("SET autocommit = 0");
+    for (const QString end : { "ROLLBACK", "SET autocommit = 1" }) {
+        run("INSERT INTO t VALUES (3)");
+        EXPECT_THAT(failureOfRunning("CALL half()"), Not(HasSubstr("may already have saved")));
+        run("DELETE FROM t WHERE id IN (3, 7)");
+        run(end);
+    }
+
     // To be able to say so costs the user neither a savepoint nor a count.
     run("BEGIN");
     run("SAVEPOINT mine");
