@@ -102,7 +102,8 @@ TEST(HiddenTexts, AreTheUsersAgainInWhatTheModelMakesOfTheQuery)
 {
     const std::tuple<DatabaseType, QString, QString, QString> cases[] {
         { postgresql, "SELECT 'it''s', E'\\n', $$a$$, 4711, \"eve\", 'it''s' /* '1' */", {}, {} },
-        { mysql, "SELECT \"O'Brien\", 'it\\'s', '%50%%' # 'a'", {}, {} },
+        { mysql, "SELECT \"O'Brien\", 'it\\'s', '%50%%', 'a\n' # 'a'", {}, {} },
+        { postgresql, "SELECT 'EUR'", "SELECT ' <1>'", "SELECT ' EUR'" },
         { mongodb, "db.t.find({ a: /^b\\/'/i, c: \"d\" })", {}, {} },
         { postgresql, "SELECT 1 WHERE s = 'it''s' -- it's", "SELECT 1 WHERE s ILIKE '%<1>%' --<2>",
           "SELECT 1 WHERE s ILIKE '%it''s%' -- it's" },

@@ -251,7 +251,7 @@ QString HiddenTexts::hideInError(QString message, const QString &toldQuery) cons
 QString HiddenTexts::markFor(const QString &text)
 {
     // Whether a pattern begins with a wildcard matters to indexes.
-    static const QRegularExpression wildcards("(?s)^(%*)(.*?)(%*)$");
+    static const QRegularExpression wildcards(R"((?s)^(%*)(.*?)(%*)\z)");
     const auto [quote, content, end] = partsOf(text);
     const auto parts = wildcards.match(content);
     const QString own = content.contains(secret) ? QString() : quote + parts.captured(2) + end;
@@ -285,13 +285,13 @@ QString HiddenTexts::putBackIn(const QString &markdown, DatabaseType dialect) co
 
 QString HiddenTexts::putBackInQuery(const QString &query, DatabaseType dialect) const
 {
-    static const QRegularExpression onlyMark(R"(^\s*hidden_text_(\d+)\s*$)"), special(R"([^\w\s@.,:-])");
+    static const QRegularExpression onlyMark(R"(^hidden_text_(\d+)\z)"), special(R"([^\w\s@.,:-])");
     QString shown;
     qsizetype end = 0;
     for (const SQLToken &token : tokensOf(query, dialect)) {
         const QString text = token.text.toString();
         const auto [quote, content, closing] = partsOf(text);
-        const QString whole = textOf(onlyMark.match(content).capturedView(1));
+        const QString whole = textOf(onlyMark.match(token.isComment() ? content.trimmed() : content).capturedView(1));
         const Parts own = partsOf(whole);
         // The model may have mended the quotes: "eve" becomes 'eve'.
         const bool keepsQuotes = own.quote == quote || quote.isEmpty()
