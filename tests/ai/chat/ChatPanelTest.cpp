@@ -530,6 +530,10 @@ TEST_F(ChatPanel, GivesTheUsersTextsBackWhereTheModelMayNotReadThem)
     clickButton(panel.findChildren<AICodeCard *>().last(), "Run");
     waitFor("The query completed successfully but returned no rows.");
 
+    ask("As a chart",
+        R"({"sql":"SELECT * FROM fruit","chart":{"type":"bar","title":"For hidden_text_3","xColumn":"name","yColumn":"sold"}})");
+    waitFor("For eve");
+
     clickButton(&panel, "Start a new conversation");
     context.noteRun("ALTER ROLE eve PASWORD 'hunter7'; ALTER ROLE eve PASSWORD 'hunter8'", "syntax error");
     ask("Fix it", "ALTER ROLE eve PASSWORD 'hidden_text_2'");

@@ -36,6 +36,8 @@ void ChatMessage::setAnswer(const AIResponse &response, const HiddenTexts &hidde
     told = response.text;
     content = hiddenTexts.putBackIn(withStatementsFenced(told, dialect), dialect);
     chart = response.chart;
+    if (chart && chart->title)
+        chart->title = hiddenTexts.putBackIn(*chart->title, dialect);
     if (!response.generatedSQL)
         return;
     const QString code = hiddenTexts.putBackInQuery(*response.generatedSQL, dialect);
