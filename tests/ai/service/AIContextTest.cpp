@@ -111,6 +111,17 @@ TEST(SchemaCatalog, DescribesTheTablesInQuestionFirstAndInFullAndCountsWhatHasNo
     EXPECT_TRUE(followUp.contains("\"business_table_399\"("));
 }
 
+TEST(SchemaCatalog, TellsWhatAnEnumeratedColumnTakes)
+{
+    const TableInfo visits { "visits",
+                             "public",
+                             { { .name = "state", .dataType = "mood", .enumValues = QStringList { "good", "bad" } } } };
+    EXPECT_EQ(schemaContext({ { { "public", { visits } } } }, {}, "visits", "", postgresql, 24000),
+              "Requested schema objects:\nTABLE \"public\".\"visits\"(\"state\" mood('good', 'bad'))");
+    EXPECT_TRUE(schemaContext({ { { "public", { visits } } } }, visits, "it", "", postgresql, 24000)
+                    .contains("mood('good', 'bad')"));
+}
+
 TEST(SchemaCatalog, LetsAPartitionedTableStandForItsPartitions)
 {
     SchemaInfo schema { { { "public", { { "visits", "public", { id } } } } } };

@@ -39,6 +39,13 @@ QString compactTypeName(const QString &type)
     return type;
 }
 
+/// Of an enumerated type, but not all countries of the world in each table.
+QString labelsOf(const ColumnDefinition &column)
+{
+    const QStringList labels = column.enumValues.value_or(QStringList());
+    return labels.isEmpty() || labels.size() > 30 ? QString() : "('" + labels.join("', '") + "')";
+}
+
 std::optional<QString> ifWithin(qsizetype limit, const QString &text)
 {
     return characterCount(text) <= limit ? std::optional(text) : std::nullopt;
@@ -113,8 +120,10 @@ QString CatalogObject::quotedTarget(const ForeignKeyInfo &key) const
 QStringList CatalogObject::columnEntries() const
 {
     QStringList entries;
-    for (const ColumnDefinition &column : m_table->columns)
-        entries << quoted(column.name) + (column.isPrimaryKey ? " PK " : " ") + compactTypeName(column.dataType);
+    for (const ColumnDefinition &column : m_table->columns) {
+        entries << quoted(column.name) + (column.isPrimaryKey ? " PK " : " ") + compactTypeName(column.dataType)
+                + labelsOf(column);
+    }
     return entries;
 }
 
@@ -158,8 +167,8 @@ std::optional<QString> CatalogObject::fullDetails(qsizetype limit) const
         return std::nullopt;
     QStringList columns;
     for (const ColumnDefinition &column : m_table->columns) {
-        columns << "  " + quoted(column.name) + ' ' + column.dataType + (column.isPrimaryKey ? " PRIMARY KEY" : "")
-                + (column.isNullable ? "" : " NOT NULL")
+        columns << "  " + quoted(column.name) + ' ' + column.dataType + labelsOf(column)
+                + (column.isPrimaryKey ? " PRIMARY KEY" : "") + (column.isNullable ? "" : " NOT NULL")
                 + (column.defaultValue && !namesSecret(column.name) ? " DEFAULT " + *column.defaultValue : "") + ',';
     }
     QStringList keys;
