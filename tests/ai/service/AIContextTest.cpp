@@ -217,7 +217,7 @@ TEST(Prompts, TellOfAnErrorWithoutSecretsAndRows)
           "Truncated incorrect INTEGER value: (not told)" },
         { "invalid input syntax for type date: \"me\"", "SELECT email::date FROM users",
           "invalid input syntax for type date: (not told)" },
-        { "column \"hunter7\" does not exist", "UPDATE login SET password = Hunter7",
+        { "column \"hunter7\" does not exist", "UPDATE login SET password = Hunter7!x",
           "column \"hidden_text_1\" does not exist" },
         { "no such column: hunter7 - while executing `UPDATE", "UPDATE login SET password = hunter7",
           "no such column: hidden_text_1" },

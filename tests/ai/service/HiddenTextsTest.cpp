@@ -56,6 +56,7 @@ TEST(HiddenTexts, AreAllThatMayBeSecrets)
         { postgresql, "INSERT INTO login (nme, password) VALUES (eve, P@ssw0rd!-x)",
           "INSERT INTO login (nme, password) VALUES (<1>, <2>)" },
         { postgresql, "CREATE USER eve WITH PASSWORD hunter7! LOGIN", "CREATE USER eve WITH PASSWORD <1> LOGIN" },
+        { mysql, "INSERT INTO staff VALUES (3, eve, 7abc!)", "INSERT INTO staff VALUES (3, <1>, <2>)" },
         { mysql, "CREATE USER eve IDENTIFIED BY hunter7", "CREATE USER eve IDENTIFIED BY <1>" },
         { mysql, "UPDATE login SET password = MD5(hunter7), a = concat(b)",
           "UPDATE login SET password = MD5(<1>), a = concat(b)" },

@@ -130,8 +130,10 @@ bool isBareValue(const Tokens &tokens, qsizetype index, bool isShell, QStringVie
         || (isAnySymbol(sign, u"(,") && function.contains(takesValues))
         || (sign.isWord(u"BY") && tokens.value(index - 2).isWord(u"IDENTIFIED"))
         || (sign.isWord(u"PASSWORD") && tokens.value(1).isAnyWord({ u"USER", u"ROLE" }));
-    if (token.kind == Kind::number)
-        return isGiven && token.text.size() > 3 && !token.text.contains('.');
+    if (token.kind == Kind::number) {
+        const bool isWhole = next.kind != Kind::word || next.position > token.end(); // not 7abc
+        return isGiven && (!isWhole || (token.text.size() > 3 && !token.text.contains('.')));
+    }
     return token.kind == Kind::word && isGiven && next.kind != Kind::string && !isAnySymbol(next, u"(.:")
         && !isKeyword(token.text.toString()) && !token.isAnyWord({ u"TRUE", u"FALSE" });
 }
@@ -187,7 +189,9 @@ QString HiddenTexts::hideIn(const QString &query, DatabaseType dialect, const Sc
         case Kind::number:
             return !isBareValue(tokens, index, isShell, function) || (!speaksOfSecrets && isTime(content));
         case Kind::word:
-            return !speaksOfSecrets || !isBareValue(tokens, index, isShell, function) || isNamed(content, names);
+            // No column's value can stand in a row that is inserted.
+            return !(speaksOfSecrets || function.compare(u"VALUES", Qt::CaseInsensitive) == 0)
+                || !isBareValue(tokens, index, isShell, function) || isNamed(content, names);
         case Kind::quotedName:
             return isNamed(content, names) || isAnySymbol(next, u".(") || tokens.value(index - 1).isSymbol('.');
         case Kind::string:
@@ -220,7 +224,7 @@ QString HiddenTexts::hideIn(const QString &query, DatabaseType dialect, const Sc
             told += quote + hideIn(content, dialect, schema, said) + closing;
         else if (isTold(index, content))
             told += text;
-        else if (token.kind != Kind::word)
+        else if (token.kind != Kind::word && token.kind != Kind::number)
             told += markFor(text);
         else { // P@ssw0rd!
             static const QRegularExpression run(R"([^\s'"`,;:()]+)");
@@ -236,14 +240,18 @@ QString HiddenTexts::hideIn(const QString &query, DatabaseType dialect, const Sc
 
 QString HiddenTexts::hideInError(QString message, const QString &toldQuery) const
 {
+    static const QRegularExpression betweenWords(R"(\W+)", QRegularExpression::UseUnicodePropertiesOption);
     for (const auto &match : mark().globalMatch(toldQuery)) {
-        const QString content = partsOf(textOf(match.capturedView(1))).content;
-        // PostgreSQL has it in lower case if it lacked its quotes, and SQLite says "no such column: eve".
-        if (!content.isEmpty() && message.contains(content, Qt::CaseInsensitive))
-            message.replace(QRegularExpression(R"((?<=['"`‘“„]|: ))" + QRegularExpression::escape(content)
-                                                   + R"((?=['"`’”“]|$| - ))",
-                                               QRegularExpression::CaseInsensitiveOption),
-                            match.captured());
+        const auto [quote, content, end] = partsOf(textOf(match.capturedView(1)));
+        // Without its quotes PostgreSQL has only the first word of P@ssw0rd!, in lower case, and SQLite none around it.
+        const QStringList quoted = quote.isEmpty() ? content.split(betweenWords) : QStringList(content);
+        for (const QString &part : quoted) {
+            if (!part.isEmpty() && message.contains(part, Qt::CaseInsensitive))
+                message.replace(QRegularExpression(R"((?<=['"`‘“„]|: ))" + QRegularExpression::escape(part)
+                                                       + R"((?=['"`’”“]|$| - ))",
+                                                   QRegularExpression::CaseInsensitiveOption),
+                                match.captured());
+        }
     }
     return message;
 }
