@@ -124,7 +124,7 @@ bool isInstruction(QStringView before, QStringView function)
 /// VALUES (eve, hunter7), PASSWORD hunter7: the quotes were forgotten. A shorter number is no password.
 bool isBareValue(const Tokens &tokens, qsizetype index, bool isShell, QStringView function)
 {
-    static const QRegularExpression takesValues("(?i)^(?:values?|in|row|[=,])$|crypt|hmac|digest|md5|^sha|password");
+    static const QRegularExpression takesValues("(?i)^(?:values?|in|row|=|sha\\d*|md5|password)$|crypt|hmac");
     const SQLToken &token = tokens[index], sign = tokens.value(index - 1), next = tokens.value(index + 1);
     const bool isGiven = isAnySymbol(sign, isShell ? u":" : u"=<>") || sign.isAnyWord({ u"LIKE", u"ILIKE" })
         || (isAnySymbol(sign, u"(,") && function.contains(takesValues))
@@ -210,7 +210,7 @@ QString HiddenTexts::hideIn(const QString &query, DatabaseType dialect, const Sc
         const QString text = token.text.toString();
         told += QStringView(open).sliced(end, token.position - end);
         end = token.end();
-        if (token.isSymbol('('))
+        if (token.isSymbol('(') && !tokens.value(index - 1).isSymbol(',')) // or it is the next row
             functions[token.depth] = tokens.value(index - 1).text;
         if (hasStrayQuote(tokens, index)) {
             static const QRegularExpression word(R"([^\s'"`‘’“”„,;:=<>*(){}[\]]+)");
