@@ -248,6 +248,15 @@ TEST_F(TerminalSessionTest, ALongLineIsNeverCutButWaitsForAProgramThatTakesItWho
     enter("wc -c taken");
     EXPECT_TRUE(shows("^0 taken$"));
     EXPECT_FALSE(QFile::exists(folder.filePath("ran")));
+
+    // Keys for a program such as a pager are no line.
+    enter("clear; stty -icanon; echo reading; dd bs=1 count=5000 of=/dev/null status=none; stty icanon; "
+          "read -p 'Sure? ' word; echo \"<$word>\"");
+    ASSERT_TRUE(shows("^reading"));
+    paste(QString(5000, ' '));
+    ASSERT_TRUE(shows("Sure"));
+    enter("yes");
+    EXPECT_TRUE(shows("^<yes>$"));
 }
 
 TEST_F(TerminalSessionTest, ResizingWhileALongLineIsTypedNeitherRepeatsItNorErasesOutput)

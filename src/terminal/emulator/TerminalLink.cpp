@@ -79,6 +79,8 @@ void TerminalLink::send(const QByteArray &bytes)
     if (!mustWait)
         m_unsent.remove(0, m_terminal->type(m_unsent));
     m_isLineTooLong &= !m_unsent.isEmpty();
+    if (!gathersLines && m_unsent.isEmpty())
+        m_lineLength = 0; // nobody has gathered the keys for a pager
     m_writable.setEnabled(!mustWait && !m_unsent.isEmpty() && m_readable.isEnabled());
 
     if (mustWait && !bytes.isEmpty() && !std::exchange(m_hasSaidSo, true))
