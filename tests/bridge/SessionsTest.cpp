@@ -696,7 +696,8 @@ TEST_F(AgentSessions, AnAgentGivesWayAsSoonAsTheServerSaysThatTheUserWaits)
             settings().setValue(mcpAllowWrites, allowsWrites);
             SocketCall call = beginQuery(agents, connection);
             ASSERT_TRUE(eventually([&] { return isSleeping(shared); }));
-            runAsUser(isMySQL ? "SELECT count(*) FROM information_schema.tables" : "SELECT count(*) FROM pg_class");
+            runAsUser(isMySQL ? "SELECT count(*) FROM information_schema.tables"
+                              : "ALTER DATABASE " + shared.connection.database + " SET work_mem = '8MB'");
             wait(connections.activeEngineAs<SQLDatabaseEngine>()->executeTransaction(
                 { { "INSERT INTO u VALUES (1)" } }));
             EXPECT_FALSE(call.receive());

@@ -244,7 +244,9 @@ template <typename Work> auto PostgreSQLEngine::dispatchOnQueue(std::stop_token 
 auto PostgreSQLEngine::beginUsersText(PostgreSQLConnection &connection, const QString &sql)
 {
     // CREATE DATABASE … TEMPLATE is refused while anybody else is in the one that it copies.
-    if (SQLLexer(sql, DatabaseType::postgresql).nextStatement().value(1).isWord(u"DATABASE"))
+    const QList<SQLToken> statement = SQLLexer(sql, DatabaseType::postgresql).nextStatement();
+    const auto isTemplate = [](const SQLToken &token) { return token.isWord(u"TEMPLATE"); };
+    if (statement.value(1).isWord(u"DATABASE") && std::ranges::any_of(statement, isTemplate))
         m_beside.close();
     if (requestOwner == RequestOwner::userInTurn)
         m_beside.endWriting();
