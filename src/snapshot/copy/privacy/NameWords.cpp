@@ -5,11 +5,12 @@
 namespace {
 
 constexpr QStringView people
-    = u"applicant author beneficiary bill billing buyer child client contact cust customer delivery emergency emp "
-      "employee father guardian guest holder insured member mother nurse owner parent partner patient payee payer "
-      "people person principal recipient requester resident reviewer seller sender ship shipping spouse staff "
-      "student subscriber teacher tenant user usr visitor witness benutzer cliente gebruiker klant klanten klienci "
-      "klient kunde kunden kunder mitarbeiter paciente patienten pfleger usuario utente utilisateur";
+    = u"applicant assignee author beneficiary bill billing buyer child client committer contact creator cust customer "
+      "delivery emergency emp employee father guardian guest holder insured member mother nurse owner parent partner "
+      "patient payee payer people person principal recipient reporter requester resident reviewer seller sender ship "
+      "shipping spouse staff student subscriber teacher tenant updater user usr visitor witness benutzer cliente "
+      "gebruiker klant klanten klienci klient kunde kunden kunder mitarbeiter paciente patienten pfleger usuario "
+      "utente utilisateur";
 /// What has a name of its own, which is nobody's.
 constexpr QStringView things = u"category code feature field level menu period plan product reason role tag type";
 constexpr QStringView circumstances

@@ -130,7 +130,7 @@ bool isNameOfFreeText(const NameWords &name)
                 u"file filename filepath from handler header history html info json letter log markdown memo message "
                 u"meta metadata msg new note object old output param parameter payload properties query querystring "
                 u"question raw reason referer referrer reply request response result review row snapshot sql "
-                u"stacktrace statement subject summary text title to transcript upload url v val value xml"));
+                u"stacktrace statement subject summary text title to transcript upload uri url v val value xml"));
 }
 
 bool namesAreFreeText(const NameWords &tableName)

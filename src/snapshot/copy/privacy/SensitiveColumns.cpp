@@ -293,10 +293,10 @@ bool isID(const SchemaRelationshipGraph &graph, const SnapshotColumnID &id)
 {
     const TableInfo &table = *graph.tables.find(id.table);
     const Type type(*table.column(id.column));
-    if (type.is(Type::uuid) || NameWords(id.column).endIn(u"id"))
-        return true;
     const auto refers = [&id](const SnapshotRelationship &key) { return key.sourceColumns.contains(id.column); };
-    return contentOf(type) == ColumnContent::single
-        && (table.primaryKeyColumns().contains(id.column)
-            || std::ranges::any_of(graph.parentsByTable.value(id.table), refers));
+    const bool isKey = table.primaryKeyColumns().contains(id.column)
+        || std::ranges::any_of(graph.parentsByTable.value(id.table), refers);
+    const bool isNamedSo = NameWords(id.column).endIn(u"id");
+    // A text that is no key may name somebody at another service, as "matrix_user_id" does.
+    return type.is(Type::uuid) || (contentOf(type) == ColumnContent::single ? isKey || isNamedSo : isKey && isNamedSo);
 }

@@ -138,7 +138,8 @@ TEST(SensitiveColumns, AreFoundHoweverTheirNamesAreSpelled)
             "home_city", "codigo_postal", "wohnort" } },
         { "freeText review",
           { "bio", "reason", "answer", "cancel_reason", "customer_notes", "raw_request", "last_error", "cooked",
-            "payload_json", "csv_lines", "cv_text_version", "config", "url", "observations" } },
+            "payload_json", "csv_lines", "cv_text_version", "config", "url", "uri", "observations" } },
+        { "personName review", { "committer", "assignee", "reporter", "creator", "updater" } },
         { "unknown review",
           { "marital_status", "gender", "basic_salary", "avatar_url", "endpoint", "name", "order_number", "attn",
             "p256dh", "gps_tags", "organization", "ansprechpartner", "empfaenger", "medical_conditions",
@@ -240,14 +241,15 @@ TEST(SensitiveColumns, AreAlsoKnownByTheirTableAndByTheColumnsThatTheyGoWith)
 TEST(SensitiveColumns, AreFollowedByTheOthersWithWhatCanTellMostFirst)
 {
     const SchemaOnServer server(R"(
-        CREATE TABLE b (id int PRIMARY KEY, slug text, at timestamptz, other_id text, code varchar(9), scores int[]);
-        CREATE TABLE a (b int REFERENCES b, is_new boolean, region text, tags text[], key uuid))");
+        CREATE TABLE b (id int PRIMARY KEY, slug text, at timestamptz, other_id int, code varchar(9), scores int[]);
+        CREATE TABLE a (id text PRIMARY KEY, b int REFERENCES b, is_new boolean, region text, tags text[], key uuid,
+                        matrix_user_id text))");
     QStringList columns;
     for (const SensitiveColumnCandidate &each : unsuspectedColumns(server.graph, server.tables, {}))
         columns << each.id.description().sliced(7) + (isID(server.graph, each.id) ? " is an id" : "");
     EXPECT_EQ(columns.join(", "),
-              "a.region, b.slug, a.tags, b.code, a.is_new, b.at, b.scores, "
-              "a.b is an id, a.key is an id, b.id is an id, b.other_id is an id");
+              "a.matrix_user_id, a.region, b.slug, a.tags, b.code, a.is_new, b.at, b.scores, "
+              "a.b is an id, a.id is an id, a.key is an id, b.id is an id, b.other_id is an id");
 }
 
 TEST(SensitiveColumns, SpreadAlongForeignKeysInBothDirections)
