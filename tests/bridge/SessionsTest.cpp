@@ -665,6 +665,7 @@ TEST_F(AgentSessions, AnAgentsStatementEndsOnlyWhenTheUserWouldWaitForIt)
     EXPECT_EQ(firstRow(textOf(std::move(reading))), "read");
     SocketCall writing = begin("INSERT INTO t SELECT 1 FROM pg_sleep(3)");
     runAsUser("INSERT INTO t SELECT 2 FROM generate_series(1, 10)");
+    runAsUser("DROP DATABASE IF EXISTS missing");
     EXPECT_THAT(textOf(std::move(writing)).toStdString(), HasSubstr("1 rows"));
     SocketCall interrupted = begin("INSERT INTO t SELECT 1 FROM pg_sleep(600)");
     runAsUser("BEGIN");
