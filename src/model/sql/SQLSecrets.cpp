@@ -11,7 +11,7 @@ using Kind = SQLToken::Kind;
 bool namesSecret(QStringView text)
 {
     static const QRegularExpression name("(?i)(?<!validate_)passw(?!ord_encryption)|pass(?![a-z])|passphrase|pwd|"
-                                         "secret|token|credential|api_?key|identified by");
+                                         "secret|token|credential|api_?key|identified by|(?<![a-z])pin(?![a-z])|cvv");
     return text.contains(name);
 }
 

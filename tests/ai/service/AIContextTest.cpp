@@ -205,7 +205,7 @@ TEST(Prompts, TellOfAnErrorWithoutSecretsAndRows)
           "syntax\nHINT:  Try password=(not told)" },
         { "Syntax error near 'password = 'x' WHERE' at line 1", "", "Syntax error near (not told) at line 1" },
         { "Syntax error near 'FORM t WHERE a = 'Ann' AND b = 'An' at line 1",
-          "SELECT a FORM t WHERE a = 'Ann' AND b = 'Ann'",
+          "SELECT pin FORM t WHERE a = 'Ann' AND b = 'Ann'",
           "Syntax error near 'FORM t WHERE a = 'hidden_text_1' AND b = '' at line 1" },
         { "Table 'shop.ordrs' doesn't exist", "SELECT 'x' FROM ordrs", "Table 'shop.ordrs' doesn't exist" },
         { "invalid value for \"app.secret\": \"abc\"\nLINE 1: SET app.secret TO abc\n   ^", "SET app.secret TO abc",
@@ -221,7 +221,7 @@ TEST(Prompts, TellOfAnErrorWithoutSecretsAndRows)
           "column \"hidden_text_1\" does not exist" },
         { "no such column: hunter7 - while executing `UPDATE", "UPDATE login SET password = hunter7",
           "no such column: hidden_text_1" },
-        { "column \"nam\" does not exist: \"Ann\"", "SELECT nam FROM t WHERE n = 'Ann'",
+        { "column \"nam\" does not exist: \"Ann\"", "SELECT nam FROM t WHERE pin = 'Ann'",
           "column \"nam\" does not exist: \"hidden_text_1\"" },
     };
     for (const auto &[message, query, told] : cases) {

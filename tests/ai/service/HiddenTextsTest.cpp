@@ -29,14 +29,14 @@ TEST(HiddenTexts, AreAllThatMayBeSecrets)
         { mysql, "SELECT * FROM card WHERE pin = '1234' OR pin IN (\"eve\", 4711) LIMIT 1000",
           "SELECT * FROM card WHERE pin = '<1>' OR pin IN (\"<2>\", <3>) LIMIT 1000" },
         { sqlite,
-          "SELECT \"userId\", u.\"x\" AS \"X\" FROM u WHERE a <> \"b\" AND a == \"c\" OR a LIKE `d` ORDER BY \"X\"",
-          "SELECT \"userId\", u.\"x\" AS \"X\" FROM u WHERE a <> \"<1>\" AND a == \"<2>\" OR a LIKE `<3>` ORDER BY "
+          "SELECT \"userId\", u.\"x\" AS \"X\" FROM u WHERE a <> \"b\" AND a == \"c\" OR pin LIKE `d` ORDER BY \"X\"",
+          "SELECT \"userId\", u.\"x\" AS \"X\" FROM u WHERE a <> \"<1>\" AND a == \"<2>\" OR pin LIKE `<3>` ORDER BY "
           "\"X\"" },
         { postgresql, "SELECT crypt('hunter7', gen_salt('bf')), ROW(\"eve\", $$x$$), E'\\n', X'41'",
           "SELECT crypt('<1>', gen_salt('<2>')), ROW(\"<3>\", $$<4>$$), E'<5>', X'<6>'" },
         { mongodb, "db.login.find({ \"name\": \"eve\", pin: /^12\\/3'/i, n: { $in: [/a/, 7] } }) // it's",
-          "db.login.find({ \"name\": \"<1>\", pin: /^12\\/3'/i, n: { $in: [/a/, 7] } }) //<2>" },
-        { postgresql, "SELECT 1 -- all\n/* WHERE pin = '12' */", "SELECT 1 -- all\n/*<1>*/" },
+          "db.login.find({ \"name\": \"<1>\", pin: /<2>/i, n: { $in: [/<3>/, 7] } }) //<4>" },
+        { postgresql, "SELECT 1 -- all\n/* WHERE pin = '12' */", "SELECT 1 --<1>\n/*<2>*/" },
 
         { sqlite, "SELECT 1 WHERE pin = 'ключ' -- https://me:abc@host", "SELECT 1 WHERE pin = '<1>' --<2>" },
 
@@ -71,60 +71,43 @@ TEST(HiddenTexts, AreAllThatMayBeSecrets)
         // A quotation mark too many turns the texts inside out.
         { postgresql, "INSERT INTO login VALUES ('O'Brien', 'hunter!7')",
           "INSERT INTO login VALUES ('<1>'<2>', '<3>')" },
-        { postgresql, "SELECT 1 FROM t WHERE a = 'O'Brien' AND b = 'hunter7' ORDER BY a",
-          "SELECT 1 FROM t WHERE a = '<1>'<2>' AND <3> = '<4>' ORDER BY <5>" },
-        { mysql, "UPDATE login SET a = 'b', note = 'it's', c = 'd'",
-          "UPDATE login SET a = '<1>', <2> = '<3>'<4>', <5> = '<6>'" },
+        { postgresql, "SELECT pin FROM t WHERE a = 'O'Brien' AND b = 'hunter7' ORDER BY a",
+          "SELECT pin FROM t WHERE a = '<1>'<2>' AND <3> = '<4>' ORDER BY <5>" },
+        { mysql, "UPDATE login SET pin = 'b', note = 'it's', c = 'd'",
+          "UPDATE login SET pin = '<1>', <2> = '<3>'<4>', <5> = '<6>'" },
 
-        // What the model needs, and no secret.
-        { postgresql, "SELECT to_char(day, 'YYYY-MM'), 'a' || ', ' FROM orders WHERE state = 'paid' AND name = 'said'",
-          "SELECT to_char(day, 'YYYY-MM'), '<1>' || ', ' FROM orders WHERE state = 'paid' AND name = 'said'" },
-        { postgresql,
-          "SELECT now() - INTERVAL '7 days', date_trunc('month', day), '2024-01-31 10:00'::date, '31.1.2024', "
-          "'public.orders'::regclass",
-          {} },
-        { mysql, "SELECT DATE_FORMAT(day, '%Y-%m') FROM ordrs WHERE nam LIKE '%eve%'",
-          "SELECT DATE_FORMAT(day, '%Y-%m') FROM ordrs WHERE nam LIKE '%<1>%'" },
-        { mongodb,
-          "db.orders.aggregate([{ $group: { _id: \"$state\", sum: { $sum: 1 } } }, { $project: { a: \"$sum\" } }])",
-          {} },
-        { postgresql,
-          "SELECT to_char(now() AT TIME ZONE 'Europe/Berlin', 'Dy DD'), data->'a'->>'b' FROM t WHERE year(day) = 2024 "
-          "AND to_char(day, 'YYYY-MM') = '2024-03' AND data #>> '{a,b}' ~* '^[a-m]' AND nextval('orders_seq') > 1",
-          {} },
-        { mysql, "SELECT regexp_replace(lower(a), '[^0-9', '', 'g'), JSON_EXTRACT(a, 'b.c') WHERE a REGEXP '(b'", {} },
-        { mongodb,
-          "db.t.find({ $dateToString: { format: \"%Y-%m\", date: \"$state\", timezone: \"Europe/Berlin\" } })",
-          {} },
+        // Other queries go out as they are.
+        { postgresql, "SELECT to_char(day, 'YYYY-MM') FROM orders WHERE name = \"Ann\" OR note = 'it's' -- 'all'", {} },
+        { mongodb, "db.orders.find({ name: /^a/, day: { $gt: \"2024\" } }) // it's", {} },
     };
     for (const auto &[dialect, query, told] : cases)
-        EXPECT_EQ(shortened(HiddenTexts().hideIn(query, dialect, shop, "As I 'said'")), told.isEmpty() ? query : told);
+        EXPECT_EQ(shortened(HiddenTexts().hideIn(query, dialect, shop)), told.isEmpty() ? query : told);
 }
 
 TEST(HiddenTexts, AreTheUsersAgainInWhatTheModelMakesOfTheQuery)
 {
     const std::tuple<DatabaseType, QString, QString, QString> cases[] {
-        { postgresql, "SELECT 'it''s', E'\\n', $$a$$, 4711, \"eve\", 'it''s' /* '1' */", {}, {} },
-        { mysql, "SELECT \"O'Brien\", 'it\\'s', '%50%%', 'a\n' # 'a'", {}, {} },
-        { postgresql, "SELECT 'EUR'", "SELECT ' <1>'", "SELECT ' EUR'" },
-        { mongodb, "db.t.find({ a: /^b\\/'/i, c: \"d\" })", {}, {} },
-        { postgresql, "SELECT 1 WHERE s = 'it''s' -- it's", "SELECT 1 WHERE s ILIKE '%<1>%' --<2>",
+        { postgresql, "SELECT pin, 'it''s', E'\\n', $$a$$, 4711, \"eve\", 'it''s' /* '1' */", {}, {} },
+        { mysql, "SELECT pin, \"O'Brien\", 'it\\'s', '%50%%', 'a\n' # 'a'", {}, {} },
+        { postgresql, "SELECT pin, 'EUR'", "SELECT ' <1>'", "SELECT ' EUR'" },
+        { mongodb, "db.t.find({ pin: /^b\\/'/i, c: \"d\" })", {}, {} },
+        { postgresql, "SELECT 1 WHERE pin = 'it''s' -- it's", "SELECT 1 WHERE s ILIKE '%<1>%' --<2>",
           "SELECT 1 WHERE s ILIKE '%it''s%' -- it's" },
-        { postgresql, "SELECT 'it''s'", "CREATE FUNCTION f() AS $$ SELECT '<1>' $$",
+        { postgresql, "SELECT pin, 'it''s'", "CREATE FUNCTION f() AS $$ SELECT '<1>' $$",
           "CREATE FUNCTION f() AS $$ SELECT 'it''s' $$" },
         // The model mends the quotes.
-        { postgresql, "SELECT 1 WHERE s = \"eve\"", "SELECT 1 WHERE s = '<1>'", "SELECT 1 WHERE s = 'eve'" },
-        { postgresql, "SELECT 1 WHERE s = 'O'Brien'", "SELECT 1 WHERE s = '<1>''<2>'",
+        { postgresql, "SELECT 1 WHERE pin = \"eve\"", "SELECT 1 WHERE s = '<1>'", "SELECT 1 WHERE s = 'eve'" },
+        { postgresql, "SELECT 1 WHERE pin = 'O'Brien'", "SELECT 1 WHERE s = '<1>''<2>'",
           "SELECT 1 WHERE s = 'O''Brien'" },
-        { postgresql, "SELECT 1 WHERE s = 'a b AND c > 5", "SELECT 1 WHERE s = '<1> <2>' AND <3> > <4>",
+        { postgresql, "SELECT 1 WHERE pin = 'a b AND c > 5", "SELECT 1 WHERE s = '<1> <2>' AND <3> > <4>",
           "SELECT 1 WHERE s = 'a b' AND c > 5" },
-        { mysql, "SELECT \"O'Brien\"", "SELECT '<1>'", "SELECT \"O'Brien\"" },
+        { mysql, "SELECT pin, \"O'Brien\"", "SELECT '<1>'", "SELECT \"O'Brien\"" },
         { postgresql, "SELECT 1 WHERE password = a!b", "SELECT 1 WHERE password = '<1>'",
           "SELECT 1 WHERE password = 'a!b'" },
-        { postgresql, "SELECT 1 WHERE a = ‘b c’", "SELECT 1 WHERE a = '<1> <2>'", "SELECT 1 WHERE a = 'b c'" },
+        { postgresql, "SELECT 1 WHERE pin = ‘b c’", "SELECT 1 WHERE a = '<1> <2>'", "SELECT 1 WHERE a = 'b c'" },
         // It does not fit, was never hidden, or is a secret.
-        { postgresql, "SELECT E'\\n'", "SELECT 'a <1>', '<9>'", "SELECT 'a hidden_text_1', 'hidden_text_9'" },
-        { mongodb, "db.t.find({ a: \"b+\" })", "db.t.find({ a: /<1>/i })", "db.t.find({ a: /hidden_text_1/i })" },
+        { postgresql, "SELECT pin, E'\\n'", "SELECT 'a <1>', '<9>'", "SELECT 'a hidden_text_1', 'hidden_text_9'" },
+        { mongodb, "db.t.find({ pin: \"b+\" })", "db.t.find({ a: /<1>/i })", "db.t.find({ a: /hidden_text_1/i })" },
         { postgresql, "ALTER ROLE me PASSWORD 'hunter7'", "<1>", "hidden_text_1" },
     };
     static const QRegularExpression number("<(\\d)>");
@@ -136,7 +119,7 @@ TEST(HiddenTexts, AreTheUsersAgainInWhatTheModelMakesOfTheQuery)
                   answer.isEmpty() ? query : shown);
     }
     HiddenTexts texts;
-    texts.hideIn("SELECT 'it''s'", postgresql);
+    texts.hideIn("SELECT pin, 'it''s'", postgresql);
     EXPECT_EQ(texts.putBackIn("Where it is 'hidden_text_1':\n```sql\nSELECT 'hidden_text_1'\n```", postgresql),
               "Where it is 'it''s':\n```sql\nSELECT 'it''s'\n```");
 }

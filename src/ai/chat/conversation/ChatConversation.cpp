@@ -10,14 +10,6 @@
 
 using Phase = AIInlineExecutionState::Phase;
 
-static QString textOf(const QList<AIConversationMessage> &turns)
-{
-    QString text;
-    for (const AIConversationMessage &turn : turns)
-        text += turn.content + '\n';
-    return text;
-}
-
 ChatConversation::ChatConversation(AIService &service, AIAssistantContext &context, ChatQueryRunner executeQuery)
     : m_service(service),
       m_context(context),
@@ -44,20 +36,9 @@ bool ChatConversation::sendMessage(const QString &text, bool bringsLastQuery)
     return true;
 }
 
-QList<AIConversationMessage> ChatConversation::remembered() const
+FailedRun ChatConversation::toldRun(const QString &sql, const QString &error, DatabaseType dialect)
 {
-    QList<AIConversationMessage> turns;
-    for (const ChatMessage &earlier : m_messages) {
-        if (earlier.connection == m_context.connection())
-            turns << earlier.remembered();
-    }
-    return turns;
-}
-
-FailedRun ChatConversation::toldRun(const QString &sql, const QString &error, DatabaseType dialect,
-                                    const QString &question)
-{
-    const QString told = m_hiddenTexts.hideIn(sql, dialect, m_context.schema(), textOf(remembered()) + question);
+    const QString told = m_hiddenTexts.hideIn(sql, dialect, m_context.schema());
     return { told, AIContextBuilder::errorForModel(m_hiddenTexts.hideInError(error, told), told) };
 }
 
@@ -72,7 +53,7 @@ AIRequest ChatConversation::makeRequest(const QString &prompt, bool bringsLastQu
     // The history does not hold what the user changed before running it.
     if (bringsLastQuery && !m_context.currentSQL().isEmpty()) {
         const std::optional<QString> &error = m_context.lastError();
-        const FailedRun run = toldRun(m_context.currentSQL(), error.value_or(""), m_context.databaseType(), prompt);
+        const FailedRun run = toldRun(m_context.currentSQL(), error.value_or(""), m_context.databaseType());
         request.currentQuery = run.sql;
         if (error)
             request.queryError = run.error;
@@ -83,10 +64,15 @@ AIRequest ChatConversation::makeRequest(const QString &prompt, bool bringsLastQu
         request.requestType = explainQuery;
     else if (request.currentQuery && mentions("optimiz"))
         request.requestType = optimizeQuery;
-    request.conversation = remembered();
+    for (const ChatMessage &earlier : m_messages) {
+        if (earlier.connection == m_context.connection())
+            request.conversation << earlier.remembered();
+    }
     // A follow-up question is about the tables of the first.
-    request.schemaContext
-        = m_context.schemaContextFor(prompt + '\n' + request.currentQuery.value_or(""), textOf(request.conversation));
+    QString said;
+    for (const AIConversationMessage &turn : std::as_const(request.conversation))
+        said += turn.content + '\n';
+    request.schemaContext = m_context.schemaContextFor(prompt + '\n' + request.currentQuery.value_or(""), said);
     return request;
 }
 

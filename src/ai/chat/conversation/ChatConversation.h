@@ -43,10 +43,8 @@ signals:
 
 private:
     AIRequest makeRequest(const QString &prompt, bool bringsLastQuery);
-    /// What goes along with the next question.
-    QList<AIConversationMessage> remembered() const;
-    /// As a model may read them that knows the conversation and this question.
-    FailedRun toldRun(const QString &sql, const QString &error, DatabaseType dialect, const QString &question = {});
+    /// As a model may read them.
+    FailedRun toldRun(const QString &sql, const QString &error, DatabaseType dialect);
     QCoro::Task<> generateResponse(AIRequest request, std::stop_token stop);
     QCoro::Task<> runInlineQuery(QUuid messageID, AIInlineExecutionState execution, UserRun *run);
     /// What the answers propose also runs in the editors.

@@ -98,27 +98,26 @@ bool isKeyword(const QString &text)
     return text.contains(letters) && quotedWhereNeeded(text.toLower(), DatabaseType::sqlite) != text.toLower();
 }
 
-/// 2024-01-31 or 31.1.2024, 2024-01, 7 days. And what has neither letters nor digits.
-bool isTime(const QString &text)
+/// INSERT INTO staff VALUES ('eve', …): which of them is the password, only the server knows.
+bool givesUnnamedValues(const Tokens &statement)
 {
-    static const QRegularExpression words(
-        R"((?xi)^(?: (?: \d{4}([-./])\d\d?\1\d\d? | \d\d?([-./])\d\d?\2(?:\d\d){1,2} )
-                 (?:[T\s]\d\d:\d\d(?::\d\d)?(?:\.\d+)?Z?)? | (?:19|20)\d\d(?:[-/]?(?:0[1-9]|1[0-2]))?
-             | (?:\d{1,3}\s+)?(?:second|minute|hour|day|week|month|quarter|year)s? | \W )++$)",
-        QRegularExpression::UseUnicodePropertiesOption);
-    return text.contains(words);
+    const auto begin = std::ranges::find_if(
+        statement, [](const SQLToken &token) { return token.isAnyWord({ u"INSERT", u"REPLACE" }); });
+    const auto values = std::find_if(begin, statement.end(), [](const SQLToken &token) {
+        return token.depth == 0 && token.isAnyWord({ u"VALUES", u"VALUE", u"SELECT" });
+    });
+    return values != statement.end() && !std::prev(values)->isSymbol(')');
 }
 
-/// What is never stored or compared as it stands: a format, a pattern, a time zone, the path into a document.
-bool isInstruction(QStringView before, QStringView function)
+bool mayHoldSecret(const QString &query, const Tokens &tokens, DatabaseType dialect)
 {
-    static const QRegularExpression sign(
-        R"re((?i)(?:[-#]>>?|~\*?|\?|\b(?:zone|interval|regexp|rlike|similar\s+to|(?:format|regex|timezone|unit)"?:))\s*$)re");
-    static const QRegularExpression reader(
-        R"((?i)^(?:date|time|str(?:f|_to)|to_(?:char|date|num|timestamp)|format|extract|convert_tz|regexp
-                  |json\w*_(?:extract|value|query|path)|(?:next|curr|set)val|pg_))",
-        QRegularExpression::ExtendedPatternSyntaxOption);
-    return before.last(std::min<qsizetype>(before.size(), 20)).contains(sign) || function.contains(reader);
+    static const QRegularExpression hashing("(?i)crypt|hmac|digest|md5|^sha|^auth$");
+    const auto isHashing = [](const SQLToken &function, const SQLToken &next) {
+        return next.isSymbol('(') && function.text.contains(hashing);
+    };
+    return query.contains(secret) || namesSecret(query) || maskSecrets(query) != query
+        || std::ranges::adjacent_find(tokens, isHashing) != tokens.end()
+        || std::ranges::any_of(SQLLexer::statements(query, dialect), givesUnnamedValues);
 }
 
 /// VALUES (eve, hunter7), PASSWORD hunter7: the quotes were forgotten. A shorter number is no password.
@@ -172,35 +171,25 @@ const QRegularExpression &mark()
 
 }
 
-QString HiddenTexts::hideIn(const QString &query, DatabaseType dialect, const SchemaInfo &schema, const QString &said)
+QString HiddenTexts::hideIn(const QString &query, DatabaseType dialect, const SchemaInfo &schema)
 {
     const bool isShell = dialect == DatabaseType::mongodb;
     const QString open = withoutSecrets(query, dialect, QString("'%1'").arg(secret));
     const Tokens tokens = tokensOf(open, dialect);
+    const bool mayHold = mayHoldSecret(open, tokens, dialect);
     const QSet<QString> names = namesIn(schema, tokens, isShell);
-    const bool speaksOfSecrets = open.contains(secret) || namesSecret(open);
     QHash<int, QStringView> functions; // by the depth of their parentheses
     const auto isTold = [&](qsizetype index, const QString &content) {
-        static const QRegularExpression quoteOrNumber(R"(['"`\d])");
         const SQLToken &token = tokens[index], next = tokens.value(index + 1);
-        const QStringView function = functions.value(token.depth - 1);
         switch (token.kind) {
         case Kind::symbol: return true;
         case Kind::number:
-            return !isBareValue(tokens, index, isShell, function) || (!speaksOfSecrets && isTime(content));
         case Kind::word:
-            // No column's value can stand in a row that is inserted.
-            return !(speaksOfSecrets || function.compare(u"VALUES", Qt::CaseInsensitive) == 0)
-                || !isBareValue(tokens, index, isShell, function) || isNamed(content, names);
+            return isNamed(content, names) || !isBareValue(tokens, index, isShell, functions.value(token.depth - 1));
         case Kind::quotedName:
             return isNamed(content, names) || isAnySymbol(next, u".(") || tokens.value(index - 1).isSymbol('.');
-        case Kind::string:
-            return content.isEmpty() || (isShell && next.isSymbol(':'))
-                || (!speaksOfSecrets
-                    && (isNamed(content, names) || isTime(content) || said.contains(token.text)
-                        || token.text.startsWith(u'/')
-                        || isInstruction(QStringView(open).first(token.position), function)));
-        default: return !speaksOfSecrets && !content.contains(quoteOrNumber) && maskSecrets(content) == content;
+        case Kind::string: return content.isEmpty() || (isShell && next.isSymbol(':'));
+        default: return false;
         }
     };
     QString told;
@@ -212,7 +201,7 @@ QString HiddenTexts::hideIn(const QString &query, DatabaseType dialect, const Sc
         end = token.end();
         if (token.isSymbol('(') && !tokens.value(index - 1).isSymbol(',')) // or it is the next row
             functions[token.depth] = tokens.value(index - 1).text;
-        if (hasStrayQuote(tokens, index)) {
+        if (mayHold && hasStrayQuote(tokens, index)) {
             static const QRegularExpression word(R"([^\s'"`‘’“”„,;:=<>*(){}[\]]+)");
             return told + withReplaced(word, open.sliced(token.position), [&](const auto &match) {
                        const QString text = match.captured();
@@ -221,8 +210,8 @@ QString HiddenTexts::hideIn(const QString &query, DatabaseType dialect, const Sc
         }
         const auto [quote, content, closing] = partsOf(text);
         if (quote.startsWith('$') && tokens.value(index - 1).isAnyWord({ u"AS", u"DO" })) // the body of a function
-            told += quote + hideIn(content, dialect, schema, said) + closing;
-        else if (isTold(index, content))
+            told += quote + hideIn(content, dialect, schema) + closing;
+        else if (mayHold ? isTold(index, content) : !m_numbers.contains(text))
             told += text;
         else if (token.kind != Kind::word && token.kind != Kind::number)
             told += markFor(text);
@@ -258,17 +247,14 @@ QString HiddenTexts::hideInError(QString message, const QString &toldQuery) cons
 
 QString HiddenTexts::markFor(const QString &text)
 {
-    // Whether a pattern begins with a wildcard matters to indexes.
-    static const QRegularExpression wildcards(R"((?s)^(%*)(.*?)(%*)\z)");
     const auto [quote, content, end] = partsOf(text);
-    const auto parts = wildcards.match(content);
-    const QString own = content.contains(secret) ? QString() : quote + parts.captured(2) + end;
+    const QString own = content.contains(secret) ? QString() : text;
     qsizetype &number = m_numbers[own];
     if (number == 0 || own.isEmpty()) {
         m_texts << own;
         number = m_texts.size();
     }
-    return quote + parts.captured(1) + "hidden_text_" + QString::number(number) + parts.captured(3) + end;
+    return quote + "hidden_text_" + QString::number(number) + end;
 }
 
 QString HiddenTexts::textOf(QStringView number) const { return m_texts.value(number.toLongLong() - 1); }

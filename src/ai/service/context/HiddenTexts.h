@@ -6,15 +6,13 @@
 #include <QHash>
 #include <QStringList>
 
-/// The texts of the user's queries, of which any may be a password, and which no model is told. A mark stands for each:
-/// 'hidden_text_1'. What the model makes of the query holds the marks too, and they go where it goes on; only the user sees
-/// their own texts again.
+/// The texts of the user's queries that no model is told. A mark stands for each: 'hidden_text_1'. What the model makes of
+/// the query holds the marks too, and they go where it goes on; only the user sees their own texts again.
 class HiddenTexts {
 public:
-    /// The whole query as a model may read it. It keeps what is no secret: the names and labels of the schema, the query's
-    /// own names, what was `said` to or by the model, and dates and their formats; but in a query that speaks of passwords
-    /// any text may be one.
-    QString hideIn(const QString &query, DatabaseType dialect, const SchemaInfo &schema = {}, const QString &said = {});
+    /// The whole query as a model may read it. Where it may hold a secret, any of its texts may be that one, and only the
+    /// names stay. A text that was hidden once stays so.
+    QString hideIn(const QString &query, DatabaseType dialect, const SchemaInfo &schema = {});
     /// With the marks of the query in place of what a server quotes of it.
     QString hideInError(QString message, const QString &toldQuery) const;
 
