@@ -122,7 +122,7 @@ bool isNameOfThing(const SensitiveFinding &finding, const NameWords &name, const
 bool tellsOfKey(const SensitiveFinding &finding, const QString &referenced)
 {
     return finding.category == Category::personName || &finding == &besidePerson
-        || NameWords(referenced).endIn(u"id guid uuid");
+        || QStringList { "id", "guid", "uuid" }.contains(referenced, Qt::CaseInsensitive);
 }
 
 void addDirectCandidates(Candidates &candidates, const TableInfo &table,

@@ -131,7 +131,7 @@ TEST(SensitiveColumns, AreFoundHoweverTheirNamesAreSpelled)
             "bank_account_number", "driver_license", "drivers_licence", "driving_license", "insurance_no", "tin", "ein",
             "gstin", "numero_tarjeta", "steuer_id" } },
         { "personName fakeName",
-          { "login_id", "user_name", "first_name", "emp_middle_name", "contact_name", "ship_name", "patient_name",
+          { "account_id", "user_name", "first_name", "emp_middle_name", "contact_name", "ship_name", "patient_name",
             "nurse_name", "principal_name", "changed_by", "vorname", "nom_famille" } },
         { "postalAddress redact",
           { "address_line_1", "postal_code", "ship_address", "billing_street", "shipping_zip", "line_one", "line_three",
@@ -191,7 +191,10 @@ TEST(SensitiveColumns, NamesOfThingsAndKeysOfPeopleStayButNothingElseBesideThem)
         CREATE TABLE visits (patient_ssn text REFERENCES patients, "emailId" text REFERENCES mails,
                              address text REFERENCES mails, file text REFERENCES mails);
         CREATE TABLE sims (number text PRIMARY KEY);
-        CREATE TABLE calls (phone_number text REFERENCES sims))");
+        CREATE TABLE calls (phone_number text REFERENCES sims);
+        CREATE TABLE places (place_id int PRIMARY KEY);
+        CREATE TABLE members (account_id text PRIMARY KEY);
+        CREATE TABLE posts (author_email text REFERENCES members, address int REFERENCES places))");
     EXPECT_EQ(proposals(detectSensitiveColumns(server.graph, server.tables)),
               (QMap<QString, QString> { { "User.email", "email fakeEmail" },
                                         { "team_role.first_name", "personName fakeName" },
@@ -203,7 +206,9 @@ TEST(SensitiveColumns, NamesOfThingsAndKeysOfPeopleStayButNothingElseBesideThem)
                                         { "patients.code", "identity redact" },
                                         { "visits.patient_ssn", "identity redact" },
                                         { "sims.number", "phone fakePhone" },
-                                        { "calls.phone_number", "phone fakePhone" } }));
+                                        { "calls.phone_number", "phone fakePhone" },
+                                        { "members.account_id", "email fakeEmail" },
+                                        { "posts.author_email", "email fakeEmail" } }));
 }
 
 TEST(SensitiveColumns, AreAlsoKnownByTheirTableAndByTheColumnsThatTheyGoWith)
