@@ -55,6 +55,7 @@ const QList<std::pair<Value, QString>> descriptions {
     { Value::double_(1e16), "1e+16" },
     { Value::double_(-qInf()), "-inf" },
     { Value::decimal("407.60"), "407.60" },
+    { Value::decimal("1e-07"), "1e-07" },
     { Value::boolean(false), "false" },
     { Value::date(Timestamp(std::chrono::seconds(1714566600))), "2024-05-01T12:30:00Z" },
     { Value::date(Timestamp(std::chrono::microseconds(-750'000))), "1969-12-31T23:59:59.25Z" },

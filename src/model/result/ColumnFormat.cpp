@@ -93,7 +93,7 @@ DatabaseValue decodeTagged(std::string_view bytes)
     case Kind::text: return ColumnFormat::text.decode(payload);
     case Kind::integer: return ColumnFormat::integer.decode(payload);
     case Kind::double_: return DatabaseValue::double_(readRaw<double>(payload));
-    case Kind::decimal: return decodeExactNumber(payload);
+    case Kind::decimal: return DatabaseValue::decimal(fromUtf8(payload));
     case Kind::boolean: return DatabaseValue::boolean(readRaw<bool>(payload));
     case Kind::date: return DatabaseValue::date(Timestamp(Timestamp::duration(readRaw<qint64>(payload))));
     case Kind::data: return decodeData(payload);
