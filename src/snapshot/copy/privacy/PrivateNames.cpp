@@ -60,7 +60,7 @@ constexpr Signs allSigns[] {
       u"kontonummer numerkonta numerocarte numerocompte partitaiva pasaporte passeport personalnummer personnummer "
       u"rekeningnummer securitesociale sozialversicherung steuerid steuernummer tarjeta versicherungsnummer",
       u"aadhaar abn acn bic bsn cpf curp dni ein gstin iban iccid idnumber imei imsi mrn nhsnumber nie nif nin "
-      u"ninumber pan pesel rfc sin sinid ss ssn ssnid swift tin vat vin visa blz cnpj nip nir rg rib rut",
+      u"ninumber pan pesel rfc sin sinid siret ss ssn ssnid swift tin vat vin visa blz cnpj nip nir rg rib rut",
       u"aadhaar accountno accountnumber acctno bankaccount bsn cardlast cardno cardnumber ccnum cpf creditcard dni "
       u"iban identitynumber imei insurancenumber licenseno licensenumber mac macaddress nationalid nationalidnumber "
       u"nin pan passport passportno passportnumber routingno routingnum routingnumber socialsecurity "
@@ -143,7 +143,8 @@ bool namesAreFreeText(const NameWords &tableName)
 bool isNameBesidePerson(const NameWords &name)
 {
     return name.include(u"nombre nome")
-        || name.endIn(u"blog company employer first handle homepage initial last link location middle name nm no nr "
-                      u"num number organisation organization permalink slug website empresa firma imie naam namn navn "
-                      u"nom numero nummer");
+        || name.endIn(
+            u"alias blog company employer first handle homepage initial last link location middle name nm no nr "
+            u"num number organisation organization permalink slug website empresa firma imie naam namn navn "
+            u"nom numero nummer");
 }
