@@ -131,7 +131,7 @@ TEST(SensitiveColumns, AreFoundHoweverTheirNamesAreSpelled)
             "bank_account_number", "driver_license", "drivers_licence", "driving_license", "insurance_no", "tin", "ein",
             "gstin", "siret", "numero_tarjeta", "steuer_id" } },
         { "personName fakeName",
-          { "account_id", "user_name", "first_name", "emp_middle_name", "contact_name", "ship_name", "patient_name",
+          { "login_id", "user_name", "first_name", "emp_middle_name", "contact_name", "ship_name", "patient_name",
             "nurse_name", "principal_name", "changed_by", "vorname", "nom_famille" } },
         { "postalAddress redact",
           { "address_line_1", "postal_code", "ship_address", "billing_street", "shipping_zip", "line_one", "line_three",
