@@ -112,11 +112,13 @@ bool givesUnnamedValues(const Tokens &statement)
 bool mayHoldSecret(const QString &query, const Tokens &tokens, DatabaseType dialect)
 {
     static const QRegularExpression hashing("(?i)crypt|hmac|digest|md5|^sha|^auth$");
-    const auto isHashing = [](const SQLToken &function, const SQLToken &next) {
-        return next.isSymbol('(') && function.text.contains(hashing);
+    static const QRegularExpression misspelt("(?i)pas+o?w"); // and so it is asked about
+    const auto takesPassword = [](const SQLToken &token, const SQLToken &next) {
+        return (next.isSymbol('(') && token.text.contains(hashing))
+            || (token.isAnyWord({ u"CREATE", u"ALTER" }) && next.isAnyWord({ u"USER", u"ROLE" }));
     };
-    return query.contains(secret) || namesSecret(query) || maskSecrets(query) != query
-        || std::ranges::adjacent_find(tokens, isHashing) != tokens.end()
+    return query.contains(secret) || namesSecret(query) || query.contains(misspelt) || maskSecrets(query) != query
+        || std::ranges::adjacent_find(tokens, takesPassword) != tokens.end()
         || std::ranges::any_of(SQLLexer::statements(query, dialect), givesUnnamedValues);
 }
 
