@@ -3,7 +3,6 @@
 #include "engines/sql/TransactionRules.h"
 #include "engines/sql/mysql/MySQLExecution.h"
 #include "engines/sql/mysql/MySQLPipeline.h"
-#include "engines/sql/mysql/MySQLPlans.h"
 #include "engines/sql/mysql/MySQLReadOnly.h"
 #include "engines/sql/mysql/MySQLTransaction.h"
 #include "model/sql/PlainReading.h"
@@ -48,9 +47,8 @@ QueryResult run(MySQLConnection &connection, const QString &sql, const std::stop
                     [&] { return mayChoosePatience ? runText() : withShortLockWaits(connection, runText); });
 }
 
-QueryPlanResult explain(MySQLConnection &connection, const QString &sql, bool analyze, const std::stop_token &stop)
+QueryPlanResult explain(MySQLConnection &connection, const QString &sql, ReadPlan readPlan, const std::stop_token &stop)
 {
-    const auto readPlan = analyze ? MySQLPlans::measure : MySQLPlans::readAndUndo;
     return withShortLockWaits(connection, [&] { return readPlan(connection, sql, stop); });
 }
 

@@ -11,7 +11,9 @@ QueryResult readHere(MySQLConnection &connection, const QString &sql, const std:
 
 /// May write. It leaves no transaction open.
 QueryResult run(MySQLConnection &connection, const QString &sql, const std::stop_token &stop);
-/// The plan of one statement, which `analyze` really runs.
-QueryPlanResult explain(MySQLConnection &connection, const QString &sql, bool analyze, const std::stop_token &stop);
+/// One of MySQLPlans.
+using ReadPlan = QueryPlanResult (*)(MySQLConnection &, const QString &sql, const std::stop_token &);
+QueryPlanResult explain(MySQLConnection &connection, const QString &sql, ReadPlan readPlan,
+                        const std::stop_token &stop);
 
 }

@@ -169,18 +169,25 @@ PageAnswers MySQLEngine::executePage(PageQuery query, std::stop_token stop)
     return answers;
 }
 
+static QueryPlanResult readPlan(MySQLConnection &connection, const QString &sql, MySQLAgentText::ReadPlan read,
+                                const std::stop_token &stop)
+{
+    const bool isForAgent = requestOwner == RequestOwner::agent;
+    return isForAgent ? MySQLAgentText::explain(connection, sql, read, stop) : read(connection, sql, stop);
+}
+
 QFuture<QueryPlanResult> MySQLEngine::explain(QString sql, bool analyze, std::stop_token stop)
 {
     return m_queue.run(stop, [this, sql, analyze](std::stop_token stop) {
-        return analyze ? MySQLPlans::measure(connection(), sql, stop)
-                       : MySQLPlans::readAndUndo(connection(), sql, stop);
+        return readPlan(connection(), sql, analyze ? MySQLPlans::measure : MySQLPlans::readAndUndo, stop);
     });
 }
 
 QFuture<QueryPlanResult> MySQLEngine::analyzeReading(QString sql, std::stop_token stop)
 {
-    return m_queue.run(
-        stop, [this, sql](std::stop_token stop) { return MySQLPlans::analyzeReading(connection(), sql, stop); });
+    return m_queue.run(stop, [this, sql](std::stop_token stop) {
+        return readPlan(connection(), sql, MySQLPlans::analyzeReading, stop);
+    });
 }
 
 QFuture<QueryResult> MySQLEngine::executeWhole(QString sql, std::stop_token stop)
@@ -271,10 +278,10 @@ QFuture<QueryPlanResult> MySQLEngine::explainBeside(QString sql, bool analyze, A
 {
     if (analyze && access == AgentAccess::reads)
         return explainReadOnly(sql, true, stop);
-    return runBeside(analyze ? Use::writing : Use::reading, stop,
-                     [=](MySQLConnection &connection, const std::stop_token &stop) {
-                         return MySQLAgentText::explain(connection, sql, analyze, stop);
-                     });
+    return runBeside(
+        analyze ? Use::writing : Use::reading, stop, [=](MySQLConnection &connection, const std::stop_token &stop) {
+            return readPlan(connection, sql, analyze ? MySQLPlans::measure : MySQLPlans::readAndUndo, stop);
+        });
 }
 
 QFuture<void> MySQLEngine::lendTurn(std::function<void(std::stop_token)> work, std::stop_token stop)

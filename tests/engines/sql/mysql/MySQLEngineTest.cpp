@@ -760,10 +760,16 @@ TEST_F(MySQLEngineTest, ExplainsAndRunsTheStatementOnlyToAnalyzeIt)
     EXPECT_EQ(run("SELECT * FROM t").rowCount, isMySQL() ? 2 : 1);
 
     run("LOCK TABLES t WRITE");
-    for (const bool analyze : { false, true }) {
-        EXPECT_THAT(failureOf([&] {
-                        wait(engine.explainBeside("SELECT * FROM t", analyze, AgentAccess::reads));
-                    }).toStdString(),
+    const auto agents = std::make_shared<MySQLEngine>(database.connection, database.password);
+    wait(agents->connect());
+    const std::function<QFuture<QueryPlanResult>()> plans[] {
+        [&] { return engine.explainBeside("SELECT * FROM t", false, AgentAccess::reads); },
+        [&] { return engine.explainBeside("SELECT * FROM t", true, AgentAccess::reads); },
+        [&] { return agents->explain("SELECT * FROM t", false); },
+        [&] { return agents->analyzeReading("SELECT * FROM t"); },
+    };
+    for (const auto &plan : plans) {
+        EXPECT_THAT(failureOf([&] { wait(requestFor(RequestOwner::agent, plan)); }).toStdString(),
                     HasSubstr("holds a lock"));
     }
 }
