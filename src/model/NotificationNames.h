@@ -14,6 +14,7 @@ enum class ConnectOrigin { window, outside };
 struct ConnectingInfo {
     QString connectionName;
     ConnectOrigin origin = ConnectOrigin::window;
+    QUuid connectionID {};
 };
 struct ConnectedInfo {
     Connection connection;

@@ -1,4 +1,5 @@
 #include "connections/ConnectionManager.h"
+#include "model/NotificationNames.h"
 #include "notebooks/NotebookViewController.h"
 #include "notebooks/document/NotebookFormat.h"
 #include "support/Testing.h"
@@ -10,27 +11,47 @@
 
 #include <QPlainTextEdit>
 
-TEST(NotebookTab, ACopyThatATabStillWritesOpensInNoOther)
-{
+namespace {
+
+class NotebookTab : public testing::Test {
+protected:
+    NotebookTab()
+    {
+        showAndActivate(&contents);
+        writeNotebook({ .cells = { { .id = "only", .source = "old" } } }, path);
+        tabs.activateConnection(QUuid::createUuid());
+        wait(NotebookTabViewController::open(path, &tabs, &store));
+    }
+
+    QPlainTextEdit *cell()
+    {
+        QPlainTextEdit *cell = nullptr;
+        EXPECT_TRUE(eventually([&] {
+            const auto *notebook = contents.findChild<NotebookViewController *>();
+            return notebook && (cell = notebook->findChild<QPlainTextEdit *>());
+        }));
+        return cell;
+    }
+
     ConnectionManager connections;
     TabsCoordinator tabs;
-    NotebookStore store(TestRun::makeFolder());
-    TabContentContainer contents(tabs, [&](const TabModel &tab) -> TabViewController * {
-        if (tab.kind.type() != TabKind::Type::notebook)
-            return new SQLTabViewController(tab, tabs, connections);
-        return new NotebookTabViewController(tab, tabs, connections, store);
-    });
-    showAndActivate(&contents);
-
+    NotebookStore store { TestRun::makeFolder() };
+    TabContentContainer contents { tabs, [this](const TabModel &tab) -> TabViewController * {
+                                      if (tab.kind.type() != TabKind::Type::notebook)
+                                          return new SQLTabViewController(tab, tabs, connections);
+                                      return new NotebookTabViewController(tab, tabs, connections, store);
+                                  } };
     const QString path = TestRun::makeFolder() + "/report.bnnotebook";
-    writeNotebook({ .cells = { { .id = "only", .source = "old" } } }, path);
-    tabs.activateConnection(QUuid::createUuid());
-    wait(NotebookTabViewController::open(path, &tabs, &store));
+};
+
+}
+
+TEST_F(NotebookTab, ACopyThatATabStillWritesOpensInNoOther)
+{
     const QUuid holder = tabs.activeTab()->id;
-    const NotebookViewController *notebook = nullptr;
-    ASSERT_TRUE(eventually([&] { return notebook = contents.findChild<NotebookViewController *>(); }));
+    QPlainTextEdit *text = cell();
     writeNotebook({ .cells = { { .id = "only", .source = "a colleague's" } } }, path);
-    notebook->findChild<QPlainTextEdit *>()->insertPlainText("mine");
+    text->insertPlainText("mine");
     ASSERT_TRUE(eventually([&] { return store.refresh(), !store.notebooks().isEmpty(); }));
 
     tabs.openQueryTab();
@@ -38,4 +59,17 @@ TEST(NotebookTab, ACopyThatATabStillWritesOpensInNoOther)
     wait(NotebookTabViewController::open(store.notebooks().first().path, &tabs, &store));
     EXPECT_EQ(tabs.activeTab()->id, holder);
     EXPECT_EQ(tabs.activeTabSet()->tabs.size(), count);
+}
+
+TEST_F(NotebookTab, NoKeyRunsACellWhileAnotherConnectionOpens)
+{
+    const auto *notebook = cell()->window()->findChild<NotebookViewController *>();
+    const auto press = [this] { QTest::keyClick(cell(), Qt::Key_Return, Qt::ShiftModifier); };
+    cell()->setFocus();
+    notifications().post(brindleConnecting, { "Shop", ConnectOrigin::window, QUuid::createUuid() });
+    press();
+    EXPECT_EQ(notebook->document().cells.size(), 1) << "which would have gone on to the next cell";
+    notifications().post(brindleConnectionFailed, {});
+    press();
+    EXPECT_EQ(notebook->document().cells.size(), 2);
 }

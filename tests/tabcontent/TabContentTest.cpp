@@ -249,7 +249,7 @@ protected:
     void connectTo(
         const QUuid &id, const std::function<void()> &meanwhile = [] { }, ConnectOrigin origin = ConnectOrigin::window)
     {
-        notifications().post(brindleConnecting, { {}, origin });
+        notifications().post(brindleConnecting, { {}, origin, id });
         const Cause cause = Cause::current();
         meanwhile();
         const Cause::Resumption resumption(cause);
@@ -296,7 +296,7 @@ TEST_F(ChangingConnections, WhatIsTypedMeanwhileStaysTogetherUntilAPause)
     EXPECT_EQ(beside->text(), "xxx") << "who has turned elsewhere goes on there";
 }
 
-TEST_F(ChangingConnections, NoKeyRunsAQueryThatHasJustComeUp)
+TEST_F(ChangingConnections, NoKeyRunsAQueryOnAnotherConnectionThanTheChosenOne)
 {
     QAction *run = commandAction(Command::executeQuery);
     window.addAction(run);
@@ -309,14 +309,31 @@ TEST_F(ChangingConnections, NoKeyRunsAQueryThatHasJustComeUp)
     press();
     EXPECT_EQ(runs, 1) << "who has waited for a tab runs it";
 
-    connectTo(billing, type);
+    connectTo(shop, press);
+    EXPECT_EQ(runs, 2) << "the schema is only read anew";
+
+    connectTo(billing, [&] {
+        press();
+        EXPECT_EQ(runs, 2) << "the key was meant for the connection that still opens";
+        type();
+    });
     ASSERT_TRUE(comesUp(billing));
     press();
-    EXPECT_EQ(runs, 1) << "the key was meant for the tab before";
+    EXPECT_EQ(runs, 2) << "the key was meant for the tab before";
     EXPECT_TRUE(eventually([&] {
         press();
-        return runs == 2;
+        return runs == 3;
     }));
+
+    QuestionBar bar(beside);
+    QDialog message;
+    notifications().post(brindleConnecting, { "Shop", ConnectOrigin::window, shop });
+    notifications().post(brindleConnectionFailed, {});
+    bar.add({ .sheet = &message, .isNotice = true });
+    press();
+    EXPECT_EQ(runs, 3) << "who has typed over the message does not know of it";
+    press();
+    EXPECT_EQ(runs, 4);
     window.removeAction(run);
 }
 

@@ -1,6 +1,10 @@
 #include "tabcontent/frame/HalfQueryGuard.h"
 
 #include "grid/FindBarView.h"
+#include "model/NotificationNames.h"
+#include "notebooks/NotebookKeys.h"
+#include "notebooks/NotebookViewController.h"
+#include "tabs/TabsCoordinator.h"
 #include "ui/Commands.h"
 #include "ui/EventFilters.h"
 #include "ui/feedback/ToastManager.h"
@@ -35,9 +39,53 @@ static bool isMeantField(const QWidget *view)
     return text ? !text->isReadOnly() : view && qobject_cast<const FindBarView *>(view->parentWidget());
 }
 
-HalfQueryGuard::HalfQueryGuard(QWidget *tabArea) : QObject(tabArea), m_toasts(new ToastManager(tabArea))
+/// Menus and the toolbar's button run what the user looks at.
+static bool isRunKey(const QObject *receiver, const QEvent &event)
+{
+    if (event.type() == QEvent::Shortcut) { // only a key sends it to an action
+        constexpr std::array running { Command::executeQuery, Command::executeSelection, Command::explain,
+                                       Command::explainAnalyze };
+        return std::ranges::find(running, receiver, commandAction) != running.end();
+    }
+    if (event.type() != QEvent::KeyPress)
+        return false;
+    // A notebook has keys of its own.
+    const QObject *view = receiver;
+    while (view && !qobject_cast<const NotebookViewController *>(view))
+        view = view->parent();
+    const auto key = view ? notebookKeyOf(static_cast<const QKeyEvent &>(event)) : std::nullopt;
+    return key == NotebookKey::run || key == NotebookKey::runAndAdvance;
+}
+
+HalfQueryGuard::HalfQueryGuard(const TabsCoordinator &tabs, QWidget *tabArea)
+    : QObject(tabArea),
+      m_toasts(new ToastManager(tabArea))
 {
     addEventFilter(EventFilter::typing, this);
+    notifications().observe(brindleConnecting, this, [this, &tabs](const ConnectingInfo &info) {
+        const bool isAwaited = info.origin == ConnectOrigin::window && info.connectionID != tabs.activeConnectionId();
+        m_awaited = isAwaited ? std::optional(info.connectionName) : std::nullopt;
+        m_hasFailed = false;
+    });
+    notifications().observe(brindleConnectionFailed, this, [this] { m_hasFailed = true; });
+    const auto endWaiting = [this] { m_awaited.reset(); };
+    notifications().observe(brindleConnected, this, endWaiting);
+    notifications().observe(brindleDisconnected, this, endWaiting);
+}
+
+QString HalfQueryGuard::objection()
+{
+    if (m_awaited && !m_hasFailed)
+        return "“" + *m_awaited + "” is still opening. The Run button runs this on the connection before.";
+    // Who types on has put the message there without reading it.
+    const std::optional<QString> failed = std::exchange(m_awaited, {});
+    if (failed && QuestionBar::shared() && QuestionBar::shared()->isVisible())
+        return "“" + *failed + "” could not be opened. Press again to run this on the connection before.";
+    if (m_sinceLateTab.isValid() && !m_sinceLateTab.hasExpired(QuestionBar::reactionTime.count()))
+        return "This tab had only just come up. Press again to run it.";
+    if (m_typedInto && m_typedInto == QApplication::focusWidget())
+        return "What you typed last is not in the query. Click there to go on.";
+    return {};
 }
 
 bool HalfQueryGuard::eventFilter(QObject *receiver, QEvent *event)
@@ -45,18 +93,10 @@ bool HalfQueryGuard::eventFilter(QObject *receiver, QEvent *event)
     QWidget *holder = QApplication::focusWidget();
     if (isTyped(*event, holder))
         m_typedInto = isMeantField(holder) ? nullptr : holder;
-    // Only a key sends this to the action: menus and the toolbar's button run what the user looks at.
-    const bool isUnread = m_sinceLateTab.isValid() && !m_sinceLateTab.hasExpired(QuestionBar::reactionTime.count());
-    if (event->type() != QEvent::Shortcut || !(isUnread || (holder && holder == m_typedInto)))
-        return false;
-    constexpr std::array running { Command::executeQuery, Command::executeSelection, Command::explain,
-                                   Command::explainAnalyze };
-    if (std::ranges::find(running, receiver, commandAction) == running.end())
+    const QString reason = isRunKey(receiver, *event) ? objection() : QString();
+    if (reason.isEmpty())
         return false;
     m_toasts->dismissAll();
-    m_toasts->show("Nothing was run",
-                   isUnread ? "This tab had only just come up. Press again to run it."
-                            : "What you typed last is not in the query. Click there to go on.",
-                   ToastStyle::info);
+    m_toasts->show("Nothing was run", reason, ToastStyle::info);
     return true;
 }
