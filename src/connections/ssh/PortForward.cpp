@@ -1,6 +1,7 @@
 #include "connections/ssh/PortForward.h"
 
 #include "platform/Log.h"
+#include "platform/sockets/LocalClients.h"
 
 using namespace std::chrono_literals;
 
@@ -52,10 +53,11 @@ void PortForward::wait(std::chrono::milliseconds limit)
         throw SSHSessionEnded { LIBSSH2_ERROR_SOCKET_DISCONNECT };
     if (!listener.revents)
         return;
-    if (FileDescriptor client = acceptClient(m_listener); client)
-        m_clientsWithoutChannel.push_back(std::move(client));
-    else
+    FileDescriptor client = acceptClient(m_listener);
+    if (!client)
         m_canAccept = socketWouldBlock();
+    else if (m_relays.size() + m_clientsWithoutChannel.size() < mostLocalClients)
+        m_clientsWithoutChannel.push_back(std::move(client));
 }
 
 bool PortForward::openNextChannel()

@@ -3,12 +3,14 @@
 #include "model/UserSettings.h"
 #include "platform/files/FileDescriptor.h"
 #include "platform/files/Files.h"
+#include "platform/sockets/LocalClients.h"
 #include "platform/UUID.h"
 
 #include <QTcpServer>
 #include <QTcpSocket>
 #include <csignal>
 #include <future>
+#include <list>
 
 namespace {
 
@@ -158,6 +160,17 @@ TEST_F(SSHTunnel, AClientForWhomNoFileDescriptorIsLeftWaitsWithoutKeepingTheProc
     taken.clear(); // nothing could be read or reported without one
     EXPECT_LT(processorSeconds() - before, 0.5);
     EXPECT_EQ(client.receive(5), "hello");
+}
+
+TEST_F(SSHTunnel, LeavesTheProgramFileDescriptorsHoweverManyClientsCome)
+{
+    const quint16 port = open(SSHServer::shared().trusted().keyLogin());
+    std::list<LoopbackClient> clients;
+    while (clients.size() < mostLocalClients)
+        clients.emplace_back(port);
+    EXPECT_EQ(LoopbackClient(port).receive(1), "");
+    clients.clear();
+    EXPECT_TRUE(eventually([&] { return echoes(port); }));
 }
 
 TEST_F(SSHTunnel, AStopEndsTheWaitForASilentServer)

@@ -5,10 +5,12 @@
 #include "engines/sql/mysql/MySQLServerCheck.h"
 #include "engines/sql/relay/LoginWatch.h"
 #include "model/UserSettings.h"
+#include "platform/sockets/LocalClients.h"
 
 #include <QTcpServer>
 #include <QTcpSocket>
 #include <fcntl.h>
+#include <unistd.h>
 
 namespace {
 
@@ -54,8 +56,10 @@ class Passage final : public QObject {
 public:
     /// With an obstacle the client only learns of that. Else this blocks until the server answers: what the relay carries
     /// already goes to the same one.
-    Passage(qintptr client, const Connection &connection, const QString &obstacle, const std::stop_token &stop)
-        : m_watch(LoginWatch::forServerOf(connection))
+    Passage(qintptr client, std::shared_ptr<void> place, const Connection &connection, const QString &obstacle,
+            const std::stop_token &stop)
+        : m_place(std::move(place)),
+          m_watch(LoginWatch::forServerOf(connection))
     {
         m_client.setSocketDescriptor(client);
         for (QTcpSocket *socket : { &m_client, &m_server }) {
@@ -149,6 +153,8 @@ private:
         m_client.disconnectFromHost();
     }
 
+    /// Among those that the relay has for clients.
+    const std::shared_ptr<void> m_place;
     QTcpSocket m_client;
     QTcpSocket m_server;
     /// Null once there is nothing more to watch.
@@ -187,7 +193,11 @@ bool LoginRelay::isNeeded(const Connection &connection, bool isTunnelled)
 
 LoginRelay::LoginRelay(const Connection &connection, const TunnelPort &tunnelPort)
 {
-    m_server = std::make_unique<Entrance>([=, this](qintptr client) {
+    m_server = std::make_unique<Entrance>([=, this, place = std::make_shared<char>()](qintptr client) {
+        if (place.use_count() > mostLocalClients) {
+            close(int(client));
+            return;
+        }
         Connection server = connection;
         QString obstacle;
         try {
@@ -199,7 +209,7 @@ LoginRelay::LoginRelay(const Connection &connection, const TunnelPort &tunnelPor
             obstacle = error.message();
         }
         QMetaObject::invokeMethod(m_carrier, [=, carrier = m_carrier, stop = m_stop.get_token()] {
-            (new Passage(client, server, obstacle, stop))->setParent(carrier);
+            (new Passage(client, place, server, obstacle, stop))->setParent(carrier);
         });
     });
     if (!m_server->listen(QHostAddress::LocalHost))
