@@ -28,6 +28,12 @@ static bool isForNumbers(const QString &dataType)
         || dataType.startsWith("money", Qt::CaseInsensitive);
 }
 
+static bool isForTexts(const QString &dataType)
+{
+    static const QRegularExpression texts("char|text|clob|string", QRegularExpression::CaseInsensitiveOption);
+    return dataType.contains(texts);
+}
+
 CellEditInfo CellEditInfo::of(const PendingChanges &changes, qsizetype row, int column, DatabaseType databaseType)
 {
     const ColumnInfo &loaded = changes.columns()[column];
@@ -98,10 +104,9 @@ bool CellEditInfo::meansNull(const QString &text) const
 
 bool CellEditInfo::meansEmptyText() const
 {
-    static const QRegularExpression texts("char|text|clob", QRegularExpression::CaseInsensitiveOption);
     const QString type = dataType + ' ' + reportedType.value_or(QString()); // a domain has a name of its own
-    return isLeftAlone && !isNullable && !takesDefault && editor() == Editor::text && type.contains(texts)
-        && !meansNull({}) && !holdsBytes();
+    return isLeftAlone && !isNullable && !takesDefault && editor() == Editor::text && isForTexts(type) && !meansNull({})
+        && !holdsBytes();
 }
 
 DatabaseValue CellEditInfo::valueOfText(const QString &text) const
@@ -169,7 +174,7 @@ std::optional<QString> CellEditInfo::whySQLiteWouldChange(const DatabaseValue &v
     } catch (const Error &error) {
         return error.message();
     }
-    const bool isNumber = isForNumbers(dataType) || DatabaseValue::isNumber(columnKind);
+    const bool isNumber = isForNumbers(dataType) || (DatabaseValue::isNumber(columnKind) && !isForTexts(dataType));
     const QString text = value.description(), kept = stored.description();
     if (!stored.isNumber()) {
         if (columnKind == Kind::text)

@@ -267,6 +267,7 @@ TEST_P(TypedValuesInSQLite, AColumnTakesMoreOfWhatItHolds)
              { "PRICE", "5.5", "6.50", "6.5" },
              { "STRING", "4711", "4712", "4712" },
              { "STRING", "4711", "04711", "" },
+             { "STRING", "4711", "+47 11", "'+47 11'" },
              { "DATETIME", "1767225600", "2026-01-01", "" },
              { "DATETIME", "'2025-12-31'", "2026-01-01", "'2026-01-01'" },
              { "UUID", "'a1'", "12e45", "" },
