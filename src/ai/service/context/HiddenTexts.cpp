@@ -218,10 +218,9 @@ QString HiddenTexts::hideIn(const QString &query, DatabaseType dialect, const Sc
         else if (token.kind != Kind::word && token.kind != Kind::number)
             told += markFor(text);
         else { // P@ssw0rd!
-            static const QRegularExpression run(R"([^\s'"`,;:()]+)");
-            const QString whole = run.match(open, token.position).captured();
-            told += markFor(whole);
-            end = token.position + whole.size();
+            const auto isBetween = [](QChar c) { return c.isSpace() || QStringView(u"'\"`,;:()").contains(c); };
+            end = std::find_if(open.cbegin() + token.position, open.cend(), isBetween) - open.cbegin();
+            told += markFor(open.sliced(token.position, end - token.position));
             while (index + 1 < tokens.size() && tokens[index + 1].position < end)
                 end = std::max(end, tokens[++index].end());
         }
