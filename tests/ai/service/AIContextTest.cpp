@@ -107,7 +107,7 @@ TEST(SchemaCatalog, DescribesTheTablesInQuestionFirstAndInFullAndCountsWhatHasNo
         }
     }
     const QString followUp
-        = schemaContext(schema, {}, "And this year?", "Who uses business_table_399?", postgresql, 24000);
+        = schemaContext(schema, {}, "And this year?", allNames + "Who uses business_table_399?", postgresql, 24000);
     EXPECT_TRUE(followUp.contains("\"business_table_399\"("));
 }
 

@@ -8,8 +8,8 @@
 namespace AIContextBuilder {
 
 /// Tables and views with their columns, as far as `budget` characters last: first those that the question names, then the
-/// table that is open, then those that were spoken of before, then those that foreign keys link to the first two, then the
-/// rest. What has no room for its columns is named, or at least counted.
+/// table that is open, then those that were spoken of before, the latest first, then those that foreign keys link to the
+/// first two, then the rest. What has no room for its columns is named, or at least counted.
 QString schemaContext(const SchemaInfo &schema, const std::optional<TableInfo> &activeTable, const QString &question,
                       const QString &conversation, DatabaseType databaseType, qsizetype budget);
 

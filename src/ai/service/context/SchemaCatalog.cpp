@@ -86,11 +86,15 @@ Keys relatedKeys(const Objects &objects, const Keys &focus)
     return keys;
 }
 
-/// First what the question is about, then the open table, then what was spoken of before and what belongs to the first two.
-Objects inCatalogOrder(const Objects &objects, const Keys &requested, const QString &activeKey, const Keys &earlier)
+/// First what the question is about, then the open table, then what was spoken of before, the latest first, and then what
+/// belongs to the first two.
+Objects inCatalogOrder(const Objects &objects, const Keys &requested, const QString &activeKey,
+                       const QString &conversation)
 {
     const Keys related = relatedKeys(objects, Keys(requested) << activeKey);
-    std::vector<std::tuple<int, QByteArray, qsizetype>> places;
+    const Keys earlier = requestedKeys(objects, conversation);
+    const QString said = conversation.toLower();
+    std::vector<std::tuple<int, qsizetype, QByteArray, qsizetype>> places;
     for (const CatalogObject &object : objects) {
         const QString &key = object.key();
         const int rank = requested.contains(key) ? 0
@@ -98,11 +102,13 @@ Objects inCatalogOrder(const Objects &objects, const Keys &requested, const QStr
             : earlier.contains(key)              ? 2
             : related.contains(key)              ? 3
                                                  : 4;
-        places.emplace_back(rank, key.normalized(QString::NormalizationForm_C).toUtf8(), qsizetype(places.size()));
+        const qsizetype lastSaid = rank == 2 ? said.lastIndexOf(object.table().name.toLower()) : 0;
+        places.emplace_back(rank, -lastSaid, key.normalized(QString::NormalizationForm_C).toUtf8(),
+                            qsizetype(places.size()));
     }
     std::sort(places.begin(), places.end());
     Objects sorted;
-    for (const auto &[rank, key, index] : places)
+    for (const auto &[rank, lastSaid, key, index] : places)
         sorted << objects[index];
     return sorted;
 }
@@ -245,7 +251,7 @@ QString AIContextBuilder::schemaContext(const SchemaInfo &schema, const std::opt
     });
     if (objects.isEmpty())
         return {};
-    objects = inCatalogOrder(objects, requested, activeKey, requestedKeys(objects, conversation));
+    objects = inCatalogOrder(objects, requested, activeKey, conversation);
     Catalog catalog(budget);
     if (!requested.isEmpty())
         catalog.addRequested(objects.first(requested.size()));
