@@ -36,13 +36,13 @@ TEST(HiddenTexts, AreAllThatMayBeSecrets)
           "SELECT crypt('<1>', gen_salt('<2>')), ROW(\"<3>\", $$<4>$$), E'<5>', X'<6>'" },
         { mongodb, "db.login.find({ \"name\": \"eve\", pin: /^12\\/3'/i, n: { $in: [/a/, 7] } }) // it's",
           "db.login.find({ \"name\": \"<1>\", pin: /<2>/i, n: { $in: [/<3>/, 7] } }) //<4>" },
-        { postgresql, "SELECT 1 -- all\n/* WHERE pin = '12' */", "SELECT 1 --<1>\n/*<2>*/" },
+        { postgresql, "SELECT 1 -- all\n/* WHERE pin = '12' */", "SELECT 1 -- <1>\n/*<2>*/" },
 
-        { sqlite, "SELECT 1 WHERE pin = 'ключ' -- https://me:abc@host", "SELECT 1 WHERE pin = '<1>' --<2>" },
+        { sqlite, "SELECT 1 WHERE pin = 'ключ' -- https://me:abc@host", "SELECT 1 WHERE pin = '<1>' -- <2>" },
 
         // Where passwords are spoken of, a text that looks harmless may be one, and so may one without quotes.
         { postgresql, "UPDATE login SET (\"logIn\", password) = ('orders', hunter7) WHERE id = 2 -- all",
-          "UPDATE login SET (\"logIn\", password) = ('<1>', <2>) WHERE id = 2 --<3>" },
+          "UPDATE login SET (\"logIn\", password) = ('<1>', <2>) WHERE id = 2 -- <3>" },
         { postgresql,
           "INSERT INTO login (id, \"logIn\", password) VALUES (DEFAULT, \"eve\", hunter7), (lower('Z'), NULL, '')",
           "INSERT INTO login (id, \"logIn\", password) VALUES (DEFAULT, \"<1>\", <2>), (lower('<3>'), NULL, '')" },
@@ -92,9 +92,10 @@ TEST(HiddenTexts, AreTheUsersAgainInWhatTheModelMakesOfTheQuery)
     const std::tuple<DatabaseType, QString, QString, QString> cases[] {
         { postgresql, "SELECT pin, 'it''s', E'\\n', $$a$$, 4711, \"eve\", 'it''s' /* '1' */", {}, {} },
         { mysql, "SELECT pin, \"O'Brien\", 'it\\'s', '%50%%', 'a\n' # 'a'", {}, {} },
+        { mysql, "SELECT id, -- it's\n token FROM login", {}, {} },
         { postgresql, "SELECT pin, 'EUR'", "SELECT ' <1>'", "SELECT ' EUR'" },
         { mongodb, "db.t.find({ pin: /^b\\/'/i, c: \"d\" })", {}, {} },
-        { postgresql, "SELECT 1 WHERE pin = 'it''s' -- it's", "SELECT 1 WHERE s ILIKE '%<1>%' --<2>",
+        { postgresql, "SELECT 1 WHERE pin = 'it''s' -- it's", "SELECT 1 WHERE s ILIKE '%<1>%' -- <2>",
           "SELECT 1 WHERE s ILIKE '%it''s%' -- it's" },
         { postgresql, "SELECT pin, 'it''s'", "CREATE FUNCTION f() AS $$ SELECT '<1>' $$",
           "CREATE FUNCTION f() AS $$ SELECT 'it''s' $$" },

@@ -255,7 +255,8 @@ QString HiddenTexts::markFor(const QString &text)
         m_texts << own;
         number = m_texts.size();
     }
-    return quote + "hidden_text_" + QString::number(number) + end;
+    // To MySQL "--" begins no comment without a blank.
+    return quote + (quote == "--" ? " " : "") + "hidden_text_" + QString::number(number) + end;
 }
 
 QString HiddenTexts::textOf(QStringView number) const { return m_texts.value(number.toLongLong() - 1); }
