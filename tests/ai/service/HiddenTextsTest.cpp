@@ -92,7 +92,7 @@ TEST(HiddenTexts, AreTheUsersAgainInWhatTheModelMakesOfTheQuery)
     const std::tuple<DatabaseType, QString, QString, QString> cases[] {
         { postgresql, "SELECT pin, 'it''s', E'\\n', $$a$$, 4711, \"eve\", 'it''s' /* '1' */", {}, {} },
         { mysql, "SELECT pin, \"O'Brien\", 'it\\'s', '%50%%', 'a\n' # 'a'", {}, {} },
-        { mysql, "SELECT id, -- it's\n token FROM login", {}, {} },
+        { mysql, "SELECT id, -- it's\n token FROM login WHERE id = 4711/* a */", {}, {} },
         { postgresql, "SELECT pin, 'EUR'", "SELECT ' <1>'", "SELECT ' EUR'" },
         { mongodb, "db.t.find({ pin: /^b\\/'/i, c: \"d\" })", {}, {} },
         { postgresql, "SELECT 1 WHERE pin = 'it''s' -- it's", "SELECT 1 WHERE s ILIKE '%<1>%' -- <2>",
@@ -105,6 +105,7 @@ TEST(HiddenTexts, AreTheUsersAgainInWhatTheModelMakesOfTheQuery)
           "SELECT 1 WHERE s = 'O''Brien'" },
         { postgresql, "SELECT 1 WHERE pin = 'a b AND c > 5", "SELECT 1 WHERE s = '<1> <2>' AND <3> > <4>",
           "SELECT 1 WHERE s = 'a b' AND c > 5" },
+        { mysql, "INSERT INTO t VALUES ('O'Brien') -- a b", {}, {} },
         { mysql, "SELECT pin, \"O'Brien\"", "SELECT '<1>'", "SELECT \"O'Brien\"" },
         { postgresql, "SELECT 1 WHERE password = a!b", "SELECT 1 WHERE password = '<1>'",
           "SELECT 1 WHERE password = 'a!b'" },

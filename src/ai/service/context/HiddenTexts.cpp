@@ -220,9 +220,9 @@ QString HiddenTexts::hideIn(const QString &query, DatabaseType dialect, const Sc
         else { // P@ssw0rd!
             const auto isBetween = [](QChar c) { return c.isSpace() || QStringView(u"'\"`,;:()").contains(c); };
             end = std::find_if(open.cbegin() + token.position, open.cend(), isBetween) - open.cbegin();
-            told += markFor(open.sliced(token.position, end - token.position));
             while (index + 1 < tokens.size() && tokens[index + 1].position < end)
                 end = std::max(end, tokens[++index].end());
+            told += markFor(open.sliced(token.position, end - token.position));
         }
     }
     return told + open.sliced(end);
@@ -249,6 +249,8 @@ QString HiddenTexts::hideInError(QString message, const QString &toldQuery) cons
 QString HiddenTexts::markFor(const QString &text)
 {
     const auto [quote, content, end] = partsOf(text);
+    if (content.isEmpty())
+        return text;
     const QString own = content.contains(secret) ? QString() : text;
     qsizetype &number = m_numbers[own];
     if (number == 0 || own.isEmpty()) {
