@@ -325,6 +325,13 @@ TEST_F(ChangingConnections, NoKeyRunsAQueryOnAnotherConnectionThanTheChosenOne)
         return runs == 3;
     }));
 
+    connectTo(shop, type);
+    notifications().post(brindleConnecting, { "Billing", ConnectOrigin::window, billing });
+    tabs.openTab(table("orders"));
+    press();
+    EXPECT_EQ(runs, 3) << "who went back at once, while the tabs of billing still showed, now has those of shop";
+    connectTo(billing);
+
     QuestionBar bar(beside);
     QDialog message;
     notifications().post(brindleConnecting, { "Shop", ConnectOrigin::window, shop });

@@ -1,7 +1,6 @@
 #include "tabcontent/frame/HalfQueryGuard.h"
 
 #include "grid/FindBarView.h"
-#include "model/NotificationNames.h"
 #include "notebooks/NotebookKeys.h"
 #include "notebooks/NotebookViewController.h"
 #include "tabs/TabsCoordinator.h"
@@ -59,12 +58,12 @@ static bool isRunKey(const QObject *receiver, const QEvent &event)
 
 HalfQueryGuard::HalfQueryGuard(const TabsCoordinator &tabs, QWidget *tabArea)
     : QObject(tabArea),
+      m_tabs(tabs),
       m_toasts(new ToastManager(tabArea))
 {
     addEventFilter(EventFilter::typing, this);
-    notifications().observe(brindleConnecting, this, [this, &tabs](const ConnectingInfo &info) {
-        const bool isAwaited = info.origin == ConnectOrigin::window && info.connectionID != tabs.activeConnectionId();
-        m_awaited = isAwaited ? std::optional(info.connectionName) : std::nullopt;
+    notifications().observe(brindleConnecting, this, [this](const ConnectingInfo &info) {
+        m_awaited = info.origin == ConnectOrigin::window ? std::optional(info) : std::nullopt;
         m_hasFailed = false;
     });
     notifications().observe(brindleConnectionFailed, this, [this] { m_hasFailed = true; });
@@ -75,12 +74,16 @@ HalfQueryGuard::HalfQueryGuard(const TabsCoordinator &tabs, QWidget *tabArea)
 
 QString HalfQueryGuard::objection()
 {
-    if (m_awaited && !m_hasFailed)
-        return "“" + *m_awaited + "” is still opening. The Run button runs this on the connection before.";
-    // Who types on has put the message there without reading it.
-    const std::optional<QString> failed = std::exchange(m_awaited, {});
-    if (failed && QuestionBar::shared() && QuestionBar::shared()->isVisible())
-        return "“" + *failed + "” could not be opened. Press again to run this on the connection before.";
+    const std::optional<ConnectingInfo> awaited = m_hasFailed ? std::exchange(m_awaited, {}) : m_awaited;
+    // Asked only now: the tabs of a connection that was chosen before may have come up since.
+    if (awaited && awaited->connectionID != m_tabs.activeConnectionId()) {
+        const QString name = "“" + awaited->connectionName + "”";
+        if (!m_hasFailed)
+            return name + " is still opening. The Run button runs this on the connection before.";
+        // Who types on has put the message there without reading it.
+        if (QuestionBar::shared() && QuestionBar::shared()->isVisible())
+            return name + " could not be opened. Press again to run this on the connection before.";
+    }
     if (m_sinceLateTab.isValid() && !m_sinceLateTab.hasExpired(QuestionBar::reactionTime.count()))
         return "This tab had only just come up. Press again to run it.";
     if (m_typedInto && m_typedInto == QApplication::focusWidget())

@@ -1,5 +1,7 @@
 #pragma once
 
+#include "model/NotificationNames.h"
+
 #include <QElapsedTimer>
 #include <QPointer>
 #include <QWidget>
@@ -27,10 +29,11 @@ private:
     /// Why a key must not run the query now. Empty if it may.
     QString objection();
 
+    const TabsCoordinator &m_tabs;
     QPointer<QWidget> m_typedInto;
     QElapsedTimer m_sinceLateTab;
-    /// The other connection that the user has chosen, until it is open or they know that it has failed.
-    std::optional<QString> m_awaited;
+    /// The connection that the user has chosen, until it is open or they know that it has failed.
+    std::optional<ConnectingInfo> m_awaited;
     bool m_hasFailed = false;
     ToastManager *m_toasts;
 };
