@@ -436,6 +436,33 @@ TEST_F(AgentSessions, AnAgentHearsThatItsSessionIsANewOneBeforeAnythingRunsThere
     EXPECT_EQ(firstRow(query(count, connection)), "1") << "nothing was set there";
 }
 
+TEST_F(AgentSessions, AnAgentHearsWhatAnotherHasSetBeforeAnythingRunsThere)
+{
+    settings().setValue(mcpAllowWrites, true);
+    const SQLTestDatabase live(DatabaseType::mysql, "CREATE TABLE t (id int); INSERT INTO t VALUES (1)");
+    const SQLTestDatabase trial(DatabaseType::mysql, "CREATE TABLE t (id int); INSERT INTO t VALUES (1), (2)");
+    const QString connection = save(live).toString(QUuid::WithoutBraces);
+    MCPConnectionSessionStore sessions(connections);
+    MCPRequestHandler tools(connections, sessions, drift);
+    const auto ask = [&](pid_t agent, const QString &sql) {
+        const MCPToolRequest request { "execute_query", { { "sql", { sql } }, { "connection_id", { connection } } } };
+        const MCPToolResponse answer = wait(tools.handle(request, agent, std::make_shared<CallEnd>()));
+        return answer.success ? firstRow(*answer.content).toStdString() : answer.error->message.toStdString();
+    };
+    const QString use = "USE " + trial.connection.database, count = "SELECT count(*) FROM t";
+    constexpr pid_t one = 1, other = 2;
+    EXPECT_EQ(ask(other, count), "1");
+    for (int round = 0; round < 2; ++round) {
+        ask(one, use);
+        EXPECT_EQ(ask(one, count), "2");
+        EXPECT_THAT(ask(other, count), HasSubstr("another agent has set something"));
+        EXPECT_EQ(ask(other, count), "2") << "it knows now";
+        EXPECT_EQ(ask(other, "SELECT 7"), "7");
+        EXPECT_EQ(ask(one, count), "2");
+    }
+    wait(sessions.closeAll());
+}
+
 TEST_F(AgentSessions, TheWindowMayTurnToAnotherServerWhileAnAgentsCallEnds)
 {
     SKIP_WITHOUT_SILENCE();

@@ -72,12 +72,18 @@ void AgentWrites::checkInSession(const ToolCall &call, const QUuid &connection, 
     m_begunTransactions.erase(connection);
 }
 
-void AgentWrites::checkIsSameSession(const QUuid &connection, const std::shared_ptr<SQLDatabaseEngine> &session,
-                                     bool furnishes)
+void AgentWrites::checkIsSameSession(const ToolCall &call, const QUuid &connection, int &state, bool furnishes)
 {
-    const auto furnished = m_furnished.find(connection);
-    if (furnished != m_furnished.end() && furnished->second.lock() != session)
+    int &known = m_knownStates[connection];
+    if (known != state && state == 0)
         throw ToolWarning(sessionIsNew);
+    if (known != state) {
+        call.warn("Not run: another agent has set something in this session, such as the database in use, variables, "
+                  "settings or temporary tables. Close it with disconnect_connection to begin with a new one, or send "
+                  "the same call again to run it there.");
+    }
+    static int latest = 0;
     if (furnishes)
-        m_furnished[connection] = session;
+        state = ++latest;
+    known = state;
 }

@@ -25,10 +25,11 @@ public:
     /// In the agents' own session on the connection.
     void checkInSession(const ToolCall &call, const QUuid &connection, const AgentText &text);
 
-    /// Of any text for that session, and whether it leaves something there that ends with the session.
-    void checkIsSameSession(const QUuid &connection, const std::shared_ptr<SQLDatabaseEngine> &session, bool furnishes);
+    /// Of any text for that session, and whether it leaves something there that ends with the session. All agents share the
+    /// session and its `state`, which is 0 until one of them has set something.
+    void checkIsSameSession(const ToolCall &call, const QUuid &connection, int &state, bool furnishes);
     /// The agent itself has closed it.
-    void forgetSession(const QUuid &connection) { m_furnished.erase(connection); }
+    void forgetSession(const QUuid &connection) { m_knownStates.erase(connection); }
 
 private:
     std::optional<Connection> m_window;
@@ -38,8 +39,8 @@ private:
     bool m_hasWindowTurned = false;
     /// Where it has sent the beginning of a transaction.
     std::set<QUuid> m_begunTransactions;
-    /// The sessions in which it has set something, by their connections.
-    std::map<QUuid, std::weak_ptr<SQLDatabaseEngine>> m_furnished;
+    /// Of the sessions in which it has set something, or was told that another agent has.
+    std::map<QUuid, int> m_knownStates;
     /// By the calls that they were given to.
     std::map<QByteArray, QString> m_warnings;
 };

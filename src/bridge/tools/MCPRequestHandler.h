@@ -91,4 +91,6 @@ private:
     QTimer m_look;
     /// By the agent's process.
     std::map<pid_t, AgentWrites> m_writes;
+    /// For AgentWrites, which compares them.
+    std::map<std::weak_ptr<SQLDatabaseEngine>, int, std::owner_less<>> m_sessionStates;
 };
