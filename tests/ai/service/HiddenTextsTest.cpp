@@ -127,4 +127,7 @@ TEST(HiddenTexts, AreTheUsersAgainInWhatTheModelMakesOfTheQuery)
     texts.hideIn("SELECT pin, 'it''s'", postgresql);
     EXPECT_EQ(texts.putBackIn("Where it is 'hidden_text_1':\n```sql\nSELECT 'hidden_text_1'\n```", postgresql),
               "Where it is 'it''s':\n```sql\nSELECT 'it''s'\n```");
+    // It stays hidden, but the next query is told its numbers and names.
+    texts.hideIn("INSERT INTO login VALUES (4711, Ann, 'O'Brien')", postgresql);
+    EXPECT_EQ(texts.hideIn("SELECT 4711, Ann, Brien, 'it''s'", postgresql), "SELECT 4711, Ann, Brien, 'hidden_text_1'");
 }

@@ -179,6 +179,8 @@ QString HiddenTexts::hideIn(const QString &query, DatabaseType dialect, const Sc
     const QString open = withoutSecrets(query, dialect, QString("'%1'").arg(secret));
     const Tokens tokens = tokensOf(open, dialect);
     const bool mayHold = mayHoldSecret(open, tokens, dialect);
+    if (!mayHold && m_texts.isEmpty())
+        return open;
     const QSet<QString> names = namesIn(schema, tokens, isShell);
     QHash<int, QStringView> functions; // by the depth of their parentheses
     const auto isTold = [&](qsizetype index, const QString &content) {
@@ -213,7 +215,7 @@ QString HiddenTexts::hideIn(const QString &query, DatabaseType dialect, const Sc
         const auto [quote, content, closing] = partsOf(text);
         if (quote.startsWith('$') && tokens.value(index - 1).isAnyWord({ u"AS", u"DO" })) // the body of a function
             told += quote + hideIn(content, dialect, schema) + closing;
-        else if (mayHold ? isTold(index, content) : !m_numbers.contains(text))
+        else if (mayHold ? isTold(index, content) : quote.isEmpty() || !m_numbers.contains(text))
             told += text;
         else if (token.kind != Kind::word && token.kind != Kind::number)
             told += markFor(text);
