@@ -79,8 +79,8 @@ void AgentWrites::checkIsSameSession(const ToolCall &call, const QUuid &connecti
         throw ToolWarning(sessionIsNew);
     if (known != state) {
         call.warn("Not run: another agent has set something in this session, such as the database in use, variables, "
-                  "settings or temporary tables. Close it with disconnect_connection to begin with a new one, or send "
-                  "the same call again to run it there.");
+                  "settings or temporary tables. Send the same call again to run it there. After disconnect_connection "
+                  "you begin with a new session, but the other agent loses all that it has set.");
     }
     static int latest = 0;
     if (furnishes)
