@@ -93,6 +93,7 @@ TEST(SQLSecrets, AreNotInWhatIsKeptOfAnError)
         { "could not establish connection\nDETAIL:  missing \"=\" after \"abc\" in connection info string",
           "could not establish connection\nDETAIL:  missing \"=\" after '***' in connection info string" },
         { "invalid connection option \"abc\"", "invalid connection option '***'" },
+        { "syntax error at or near \"\"a b\"\"", "syntax error at or near '***'" },
     };
     for (const auto &[message, kept] : cases)
         EXPECT_EQ(withoutExcerpts(message), kept);

@@ -201,8 +201,10 @@ QString withoutSecrets(const QString &sql, DatabaseType dialect, const QString &
 
 QString withoutExcerpts(QString message)
 {
-    // MySQL puts the text in quotes as it is, whose own quotes tell no longer where it ends.
-    static const QRegularExpression quotation(R"re((?s)'.*|(?<=near |after |connection option |: )"[^"]*")re");
+    // MySQL puts the text in quotes as it is, whose own quotes tell no longer where it ends. PostgreSQL
+    // keeps them too: near ""abc"".
+    static const QRegularExpression quotation(
+        R"re((?s)'.*|(?<=near |after |connection option |: )(?:"".+""|"[^"]*"))re");
     static const QRegularExpression excerpt(R"(\nLINE \d+:[^\n]*(?:\n *\^)?|(?s)\n(?:QUERY|CONTEXT):.*)");
     return message.remove(excerpt).replace(quotation, "'***'");
 }

@@ -221,6 +221,8 @@ TEST(Prompts, TellOfAnErrorWithoutSecretsAndRows)
           "column \"hidden_text_1\" does not exist" },
         { "no such column: hunter7 - while executing `UPDATE", "UPDATE login SET password = hunter7",
           "no such column: hidden_text_1" },
+        { "syntax error at or near \"\"hunter 7\"\"", "ALTER ROLE me PASSWORD \"hunter 7\"",
+          "syntax error at or near (not told)" },
         { "column \"nam\" does not exist: \"Ann\"", "SELECT nam FROM t WHERE pin = 'Ann'",
           "column \"nam\" does not exist: \"hidden_text_1\"" },
     };

@@ -132,11 +132,11 @@ QString AIContextBuilder::userPrompt(const AIRequest &request, DatabaseType data
 }
 
 /// Names that the server quotes stay, and so does what the model is told of the query. Any other quotation is a row's
-/// value.
+/// value, or a secret, which may have quotes of its own: near ""abc"".
 static QString withoutRowValues(const QString &message, const QString &toldQuery)
 {
     static const QRegularExpression quotation(
-        R"((?i)(\b(?:column|relation|table|view|index|constraint|key|function|schema|type|role|database|collation|in)\s+)?("[^"\n]*"|'[^'\n]*'))");
+        R"((?i)(\b(?:column|relation|table|view|index|constraint|key|function|schema|type|role|database|collation|in)\s+)?("".+""|"[^"\n]*"|'[^'\n]*'))");
     QString told;
     qsizetype end = 0;
     for (const auto &match : quotation.globalMatch(message)) {
