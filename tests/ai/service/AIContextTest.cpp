@@ -223,6 +223,8 @@ TEST(Prompts, TellOfAnErrorWithoutSecretsAndRows)
           "no such column: hidden_text_1" },
         { "syntax error at or near \"\"hunter 7\"\"", "ALTER ROLE me PASSWORD \"hunter 7\"",
           "syntax error at or near (not told)" },
+        { "unterminated quoted identifier at or near \"\"hunter7;\n\"", "ALTER ROLE me PASSWORD \"hunter7;\n",
+          "unterminated quoted identifier at or near (not told)" },
         { "column \"nam\" does not exist: \"Ann\"", "SELECT nam FROM t WHERE pin = 'Ann'",
           "column \"nam\" does not exist: \"hidden_text_1\"" },
     };

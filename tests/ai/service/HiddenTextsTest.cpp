@@ -63,6 +63,8 @@ TEST(HiddenTexts, AreAllThatMayBeSecrets)
         { mysql, "UPDATE staff SET pasword = 'a', passowrd = 'b'",
           "UPDATE staff SET pasword = '<1>', passowrd = '<2>'" },
         { mysql, "CREATE USER eve IDENTIFIED BY hunter7", "CREATE USER eve IDENTIFIED BY <1>" },
+        { postgresql, "UPDATE login SET password = hunter7' WHERE id = 2",
+          "UPDATE login SET password = <1>' WHERE id = <2>" },
         { mysql, "UPDATE login SET password = MD5(hunter7), a = concat(b)",
           "UPDATE login SET password = MD5(<1>), a = concat(b)" },
         { postgresql, "UPDATE login SET password = ‘my hunter7’", "UPDATE login SET password = ‘<1> <2>’" },

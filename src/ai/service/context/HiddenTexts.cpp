@@ -135,7 +135,8 @@ bool isBareValue(const Tokens &tokens, qsizetype index, bool isShell, QStringVie
         const bool isWhole = next.kind != Kind::word || next.position > token.end(); // not 7abc
         return isGiven && (!isWhole || (token.text.size() > 3 && !token.text.contains('.')));
     }
-    return token.kind == Kind::word && isGiven && next.kind != Kind::string && !isAnySymbol(next, u"(.:")
+    const bool isPrefix = next.kind == Kind::string && tokens.last().isTerminated; // DATE '2024-01-01', not hunter7'
+    return token.kind == Kind::word && isGiven && !isPrefix && !isAnySymbol(next, u"(.:")
         && !isKeyword(token.text.toString()) && !token.isAnyWord({ u"TRUE", u"FALSE" });
 }
 

@@ -136,7 +136,7 @@ QString AIContextBuilder::userPrompt(const AIRequest &request, DatabaseType data
 static QString withoutRowValues(const QString &message, const QString &toldQuery)
 {
     static const QRegularExpression quotation(
-        R"((?i)(\b(?:column|relation|table|view|index|constraint|key|function|schema|type|role|database|collation|in)\s+)?("".+""|"[^"\n]*"|'[^'\n]*'))");
+        R"((?i)(\b(?:column|relation|table|view|index|constraint|key|function|schema|type|role|database|collation|in)\s+)?((?s:"".+")|"[^"\n]*"|'[^'\n]*'))");
     QString told;
     qsizetype end = 0;
     for (const auto &match : quotation.globalMatch(message)) {
