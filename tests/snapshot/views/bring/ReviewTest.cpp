@@ -160,7 +160,7 @@ TEST_F(BringToLocal, ListsWhatItWouldCopyAsItIsForWhoeverKnowsBetter)
     openSheet();
     EXPECT_EQ(rulePicker("customers.line1")->currentText(), "Choose…") << "never kept unasked";
     EXPECT_EQ(rulePicker("products.tint")->currentText(), "Choose…");
-    EXPECT_TRUE(shownText().contains("An earlier copy replaced “hue”, which stood here.")) << shownText();
+    EXPECT_TRUE(shownText().contains("It was replaced in an earlier copy as hue.")) << shownText();
 }
 
 TEST(PrivacyChoices, LetAGeneratedSecretStayWithWhatItIsComputedFrom)

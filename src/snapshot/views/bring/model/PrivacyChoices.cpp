@@ -181,8 +181,7 @@ void PrivacyChoices::proposeAgain(const QList<ReplacedColumn> &replaced)
         const QSet<SnapshotColumnID> joined = joinedTo(id);
         const bool isPossible = std::ranges::all_of(joined, [&](const auto &each) { return takes(each, option); });
         propose(isPossible && !isRenamed ? option : Rule::preserve, joined,
-                isRenamed ? "An earlier copy replaced “" + column + "”, which stood here."
-                          : QString("It was replaced in an earlier copy."));
+                "It was replaced in an earlier copy" + (isRenamed ? " as " + column : QString()) + '.');
     }
 }
 
