@@ -113,13 +113,13 @@ TEST(SchemaCatalog, DescribesTheTablesInQuestionFirstAndInFullAndCountsWhatHasNo
 
 TEST(SchemaCatalog, TellsWhatAnEnumeratedColumnTakes)
 {
-    const TableInfo visits { "visits",
-                             "public",
-                             { { .name = "state", .dataType = "mood", .enumValues = QStringList { "good", "bad" } } } };
+    const TableInfo visits {
+        "visits", "public", { { .name = "state", .dataType = "mood", .enumValues = QStringList { "good", "so'so" } } }
+    };
     EXPECT_EQ(schemaContext({ { { "public", { visits } } } }, {}, "visits", "", postgresql, 24000),
-              "Requested schema objects:\nTABLE \"public\".\"visits\"(\"state\" mood('good', 'bad'))");
+              "Requested schema objects:\nTABLE \"public\".\"visits\"(\"state\" mood('good', 'so''so'))");
     EXPECT_TRUE(schemaContext({ { { "public", { visits } } } }, visits, "it", "", postgresql, 24000)
-                    .contains("mood('good', 'bad')"));
+                    .contains("mood('good', 'so''so')"));
 }
 
 TEST(SchemaCatalog, LetsAPartitionedTableStandForItsPartitions)

@@ -42,7 +42,8 @@ QString compactTypeName(const QString &type)
 /// Of an enumerated type, but not all countries of the world in each table.
 QString labelsOf(const ColumnDefinition &column)
 {
-    const QStringList labels = column.enumValues.value_or(QStringList());
+    QStringList labels = column.enumValues.value_or(QStringList());
+    labels.replaceInStrings("'", "''");
     return labels.isEmpty() || labels.size() > 30 ? QString() : "('" + labels.join("', '") + "')";
 }
 
