@@ -8,7 +8,7 @@
 #include <functional>
 
 class EmptyStateView;
-class HalfQueryGuard;
+class RunKeyGuard;
 class SwitchGuard;
 
 /// Shows the content of the active tab and keeps that of the others alive behind it. While it lives, the coordinator
@@ -56,7 +56,7 @@ private:
     TabsCoordinator &m_tabs;
     Factory m_factory;
     EmptyStateView *m_emptyState;
-    HalfQueryGuard *m_queryGuard;
+    RunKeyGuard *m_runKeys;
     SwitchGuard *m_switchGuard;
     QMap<QUuid, TabViewController *> m_cache;
     TabViewController *m_currentChild = nullptr;

@@ -1,4 +1,4 @@
-#include "tabcontent/frame/HalfQueryGuard.h"
+#include "tabcontent/frame/RunKeyGuard.h"
 
 #include "grid/FindBarView.h"
 #include "notebooks/NotebookKeys.h"
@@ -56,7 +56,7 @@ static bool isRunKey(const QObject *receiver, const QEvent &event)
     return key == NotebookKey::run || key == NotebookKey::runAndAdvance;
 }
 
-HalfQueryGuard::HalfQueryGuard(const TabsCoordinator &tabs, QWidget *tabArea)
+RunKeyGuard::RunKeyGuard(const TabsCoordinator &tabs, QWidget *tabArea)
     : QObject(tabArea),
       m_tabs(tabs),
       m_toasts(new ToastManager(tabArea))
@@ -72,7 +72,7 @@ HalfQueryGuard::HalfQueryGuard(const TabsCoordinator &tabs, QWidget *tabArea)
     notifications().observe(brindleDisconnected, this, endWaiting);
 }
 
-QString HalfQueryGuard::objection()
+QString RunKeyGuard::objection()
 {
     const std::optional<ConnectingInfo> awaited = m_hasFailed ? std::exchange(m_awaited, {}) : m_awaited;
     // Asked only now: the tabs of a connection that was chosen before may have come up since.
@@ -91,7 +91,7 @@ QString HalfQueryGuard::objection()
     return {};
 }
 
-bool HalfQueryGuard::eventFilter(QObject *receiver, QEvent *event)
+bool RunKeyGuard::eventFilter(QObject *receiver, QEvent *event)
 {
     QWidget *holder = QApplication::focusWidget();
     if (isTyped(*event, holder))

@@ -10,14 +10,15 @@
 class TabsCoordinator;
 class ToastManager;
 
-/// Who has looked a column up in the sidebar, or copied a value from the results, goes on typing: not into the query,
-/// but into what was clicked last. From there no key runs the query, which lacks its end; an UPDATE would change every
-/// row. Nor does a key run what has come up under the user's hands and nobody can have read yet, or anything on the
-/// connection before while the user waits for another.
-class HalfQueryGuard final : public QObject {
+/// No key runs a query that the user cannot mean:
+/// - What they typed last went elsewhere, such as into the sidebar's filter or the results. So the query lacks its end, and
+///   an UPDATE would change every row.
+/// - It has come up under their hands, and nobody can have read it yet.
+/// - They wait for another connection, and it would run on the one before.
+class RunKeyGuard final : public QObject {
 public:
     /// `tabArea` is what shows the tabs.
-    HalfQueryGuard(const TabsCoordinator &tabs, QWidget *tabArea);
+    RunKeyGuard(const TabsCoordinator &tabs, QWidget *tabArea);
 
     /// Another tab has taken the place of the one that the user was busy with.
     void noteLateTab() { m_sinceLateTab.start(); }
