@@ -6,9 +6,9 @@
 
 inline constexpr char systemAuthoritiesFile[] = "/etc/ssl/certs/ca-certificates.crt";
 
-inline constexpr char howToTrustCertificate[] = "Add it, or that of who signed it, to the system's authorities, or to "
-                                                "a file that the variable SSL_CERT_FILE names "
-                                                "when Brindle starts.";
+inline constexpr char howToTrustCertificate[]
+    = "Add it, or that of who signed it, to the system's authorities, or to a file that the variable "
+      "SSL_CERT_FILE names when Brindle starts.";
 
 /// libpq knows only the user's own list of authorities, and fails every check when there is none.
 inline QString systemAuthoritiesIfNeeded(SSLMode mode)

@@ -201,8 +201,8 @@ QString withoutSecrets(const QString &sql, DatabaseType dialect, const QString &
 
 QString withoutExcerpts(QString message)
 {
-    // MySQL puts the text in quotes as it is, whose own quotes tell no longer where it ends. PostgreSQL
-    // keeps them too: near ""abc"".
+    // MySQL puts the text in quotes as it is, whose own quotes tell no longer where it ends. PostgreSQL keeps them too:
+    // near ""abc"".
     static const QRegularExpression quotation(
         R"re((?s)'.*|(?<=near |after |connection option |: )(?:"".+"|"[^"]*"))re");
     static const QRegularExpression excerpt(R"(\nLINE \d+:[^\n]*(?:\n *\^)?|(?s)\n(?:QUERY|CONTEXT):.*)");
