@@ -1,6 +1,5 @@
 #include "model/sql/SQLSecrets.h"
 
-#include "model/sql/SQLLexer.h"
 #include "platform/text/Redaction.h"
 
 #include <QRegularExpression>
@@ -197,6 +196,30 @@ QString withoutSecrets(const QString &sql, DatabaseType dialect, const QString &
     Masking masking(sql, mask);
     hideSecrets(masking, sql, dialect);
     return masking.result();
+}
+
+/// INSERT INTO staff VALUES ('eve', …): which of them is the password, only the server knows.
+static bool givesUnnamedValues(const Tokens &statement)
+{
+    const auto begin = std::ranges::find_if(
+        statement, [](const SQLToken &token) { return token.isAnyWord({ u"INSERT", u"REPLACE" }); });
+    const auto values = std::find_if(begin, statement.end(), [](const SQLToken &token) {
+        return token.depth == 0 && token.isAnyWord({ u"VALUES", u"VALUE", u"SELECT" });
+    });
+    return values != statement.end() && !std::prev(values)->isSymbol(')');
+}
+
+bool mayHoldSecret(const QString &query, const Tokens &tokens, DatabaseType dialect)
+{
+    static const QRegularExpression hashing("(?i)crypt|hmac|digest|md5|^sha|^auth$");
+    static const QRegularExpression misspelt("(?i)pas+o?w"); // and so it is asked about
+    const auto takesPassword = [](const SQLToken &token, const SQLToken &next) {
+        return (next.isSymbol('(') && token.text.contains(hashing))
+            || (token.isAnyWord({ u"CREATE", u"ALTER" }) && next.isAnyWord({ u"USER", u"ROLE" }));
+    };
+    return namesSecret(query) || query.contains(misspelt) || maskSecrets(query) != query
+        || std::ranges::adjacent_find(tokens, takesPassword) != tokens.end()
+        || std::ranges::any_of(SQLLexer::statements(query, dialect), givesUnnamedValues);
 }
 
 QString withoutExcerpts(QString message)

@@ -1,11 +1,12 @@
 #pragma once
 
-#include "model/DatabaseType.h"
-
-#include <QString>
+#include "model/sql/SQLLexer.h"
 
 /// Whether a name, or a text with names in it, speaks of passwords, tokens and their like.
 bool namesSecret(QStringView text);
+
+/// Whether a query speaks of passwords and their like, or may give one to a column that it does not name.
+bool mayHoldSecret(const QString &query, const QList<SQLToken> &tokens, DatabaseType dialect);
 
 /// `sql` with `mask` for all that its statements give to logins, settings, files, other servers and programs. What rows
 /// are asked for, or get, stays: "WHERE password = 'x'" is a question like any other, and worth running again.

@@ -3,7 +3,6 @@
 #include "model/sql/SQLLexer.h"
 #include "model/sql/SQLNames.h"
 #include "model/sql/SQLSecrets.h"
-#include "platform/text/Redaction.h"
 
 #include <QRegularExpression>
 #include <QSet>
@@ -98,30 +97,6 @@ bool isKeyword(const QString &text)
     return text.contains(letters) && quotedWhereNeeded(text.toLower(), DatabaseType::sqlite) != text.toLower();
 }
 
-/// INSERT INTO staff VALUES ('eve', …): which of them is the password, only the server knows.
-bool givesUnnamedValues(const Tokens &statement)
-{
-    const auto begin = std::ranges::find_if(
-        statement, [](const SQLToken &token) { return token.isAnyWord({ u"INSERT", u"REPLACE" }); });
-    const auto values = std::find_if(begin, statement.end(), [](const SQLToken &token) {
-        return token.depth == 0 && token.isAnyWord({ u"VALUES", u"VALUE", u"SELECT" });
-    });
-    return values != statement.end() && !std::prev(values)->isSymbol(')');
-}
-
-bool mayHoldSecret(const QString &query, const Tokens &tokens, DatabaseType dialect)
-{
-    static const QRegularExpression hashing("(?i)crypt|hmac|digest|md5|^sha|^auth$");
-    static const QRegularExpression misspelt("(?i)pas+o?w"); // and so it is asked about
-    const auto takesPassword = [](const SQLToken &token, const SQLToken &next) {
-        return (next.isSymbol('(') && token.text.contains(hashing))
-            || (token.isAnyWord({ u"CREATE", u"ALTER" }) && next.isAnyWord({ u"USER", u"ROLE" }));
-    };
-    return query.contains(secret) || namesSecret(query) || query.contains(misspelt) || maskSecrets(query) != query
-        || std::ranges::adjacent_find(tokens, takesPassword) != tokens.end()
-        || std::ranges::any_of(SQLLexer::statements(query, dialect), givesUnnamedValues);
-}
-
 /// VALUES (eve, hunter7), PASSWORD hunter7: the quotes were forgotten. A shorter number is no password.
 bool isBareValue(const Tokens &tokens, qsizetype index, bool isShell, QStringView function)
 {
@@ -179,7 +154,7 @@ QString HiddenTexts::hideIn(const QString &query, DatabaseType dialect, const Sc
     const bool isShell = dialect == DatabaseType::mongodb;
     const QString open = withoutSecrets(query, dialect, QString("'%1'").arg(secret));
     const Tokens tokens = tokensOf(open, dialect);
-    const bool mayHold = mayHoldSecret(open, tokens, dialect);
+    const bool mayHold = open.contains(secret) || mayHoldSecret(open, tokens, dialect);
     if (!mayHold && m_texts.isEmpty())
         return open;
     const QSet<QString> names = namesIn(schema, tokens, isShell);
