@@ -40,3 +40,14 @@ TEST(MongoBSONDocument, OperatorsThatLookLikeOlderValuesMeanWhatWasTyped)
     for (const QString typed : { R"({a: {$type: 2}, "b\u0000c": 1})", R"({a: {$type: 2}, b: ISODate("never")})" })
         EXPECT_TRUE(failureOf([&] { asSent(typed); }).contains("Refused: ")) << typed;
 }
+
+TEST(MongoBSONDocument, RefusesAWholeNumberThatWouldBecomeAnother)
+{
+    EXPECT_EQ(asSent("{a: [-9223372036854775808, 1E20], b: '18446744073709551616'}"),
+              "{a:[{$numberLong:-9223372036854775808},{$numberDouble:1e+20}],b:18446744073709551616}");
+    for (const QString number : { "9223372036854775808", "18446744073709551616", "-100000000000000000000" }) {
+        const QString failure = failureOf([&] { asSent("{a: {$in: [1, " + number + "]}}"); });
+        EXPECT_TRUE(failure.endsWith(QString(R"(%1 is out of range. Write NumberDecimal("%1").)").arg(number)))
+            << failure;
+    }
+}
