@@ -15,6 +15,7 @@
 #include "ui/FocusOrder.h"
 #include "ui/chart/NotebookChartView.h"
 #include "ui/controls/SegmentedPicker.h"
+#include "ui/feedback/ToastView.h"
 
 #include <QAbstractButton>
 #include <QApplication>
@@ -490,6 +491,11 @@ TEST_F(NotebookEditor, RunsMongoCellsInTheChosenDatabase)
     server.insertOrders("many", 150);
     run("db.many.find()");
     EXPECT_THAT(shown(0, "cellStatus"), HasSubstr(" · first 100 rows · "));
+    view(0)->findChild<DataGridViewController *>()->copyResults(ExportFormat::json);
+    EXPECT_TRUE(eventually([this] {
+        const auto *toast = notebook->findChild<ToastView *>();
+        return toast && toast->accessibleName() == "Copied the first 100 rows as JSON";
+    }));
 
     auto *databases = notebook->findChild<QComboBox *>();
     ASSERT_TRUE(eventually([databases] { return databases->findText("archive") >= 0; }));

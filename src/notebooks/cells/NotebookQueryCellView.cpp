@@ -85,6 +85,8 @@ void NotebookQueryCellView::setState(const NotebookCell &cell, const CellRunStat
     const CellResult *table = m_result && !m_result->error && !m_result->columns.isEmpty() ? &*m_result : nullptr;
     if (isNewResult)
         showRows(table, cell.source);
+    if (isNewResult && table)
+        m_grid->setTotalRows(cell.isCutByEngine() ? std::optional(unknownRowCount) : std::nullopt);
     if (isNewResult || isNewChart)
         showChart(table);
     m_errorLabel->setText(errorExcerpt(error.value_or("")));
