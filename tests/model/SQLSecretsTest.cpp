@@ -54,6 +54,10 @@ TEST(SQLSecrets, AreWhatStatementsGiveToLoginsSettingsAndPrograms)
           "CREATE ROLE u PASSWORD = *; CREATE ROLE u PASSWORD *" },
         { postgresql, "CREATE FOREIGN TABLE t (token \"Kind\") SERVER s OPTIONS (table 't', password 'abc')",
           "CREATE FOREIGN TABLE t (token \"Kind\") SERVER s OPTIONS (table 't', password *)" },
+        { postgresql, "CREATE USER MAPPING FOR u SERVER s OPTIONS (user 'me', pass 'abc')",
+          "CREATE USER MAPPING FOR u SERVER s OPTIONS (user 'me', pass *)" },
+        { mysql, "SET @smtp_pass = 'abc', @pass = 'abc', @a = 'b', @mail = '{\"user\": \"me\", \"pass\": \"abc\"}'",
+          "SET @smtp_pass = *, @pass = *, @a = 'b', @mail = *" },
         // worth running again
         { postgresql, "SET search_path TO a, b", {} },
         { postgresql, "COPY t FROM '/f' (FORMAT 'csv')", {} },
@@ -71,6 +75,10 @@ TEST(SQLSecrets, AreWhatStatementsGiveToLoginsSettingsAndPrograms)
           "CREATE TABLE t (token INT, KEY `a` (`a`), KEY \"b\" (\"b\")); ALTER TABLE t ADD secret SET('a')",
           {} },
         { mysql, "SET NEW.password = SHA2(NEW.password, 256); SET GLOBAL validate_password.policy = 'LOW'", {} },
+        { mysql,
+          "CREATE PROCEDURE p() BEGIN SET pass = 'no', new_pin = 'a', cvv = 'b'; "
+          "IF pass = 'no' THEN SET note = 'wrong pin'; END IF; END",
+          {} },
         { sqlite, "CREATE TABLE t (id, token, FOREIGN KEY (\"id\") REFERENCES tokens (\"id\"))", {} },
         { postgresql, "SELECT * FROM t WHERE password = 'abc' OR note = 'password=abc'", {} },
         { postgresql, "CREATE TABLE t (a text DEFAULT 'no password')", {} },

@@ -14,13 +14,21 @@ bool namesSecret(QStringView text)
     return text.contains(name);
 }
 
+/// In MySQL's routines some of those words are variables and texts like any other: SET pass = 'no', note = 'wrong pin'.
+/// Not so where a value follows within the text: 'user=me;pass=x'
+static bool namesSecret(QStringView text, DatabaseType dialect)
+{
+    static const QRegularExpression ordinary(R"((?i)(?:\b(?:\w_)?pass|(?<![a-z])(?:pin|cvv))\b(?!\W*[:=]))");
+    return namesSecret(text) && (dialect != DatabaseType::mysql || namesSecret(text.toString().remove(ordinary)));
+}
+
 namespace {
 
 /// A command for a program may hold anything: "archive_command" too.
-bool isSecretName(const SQLToken &token)
+bool isSecretName(const SQLToken &token, DatabaseType dialect)
 {
     return (token.kind == Kind::word || token.kind == Kind::quotedName)
-        && (namesSecret(token.text) || token.text.endsWith(u"_command", Qt::CaseInsensitive)
+        && (namesSecret(token.text, dialect) || token.text.endsWith(u"_command", Qt::CaseInsensitive)
             || token.isAnyWord({ u"PROGRAM", u"CONNECTION" }));
 }
 
@@ -100,7 +108,7 @@ void hideStrings(Masking &masking, Tokens::const_iterator token, Tokens::const_i
     bool isIdentified = false;
     SQLToken name;
     const auto isSecret = [&] {
-        return isSecretName(name) || (takesKey && name.text.endsWith(u"KEY", Qt::CaseInsensitive))
+        return isSecretName(name, dialect) || (takesKey && name.text.endsWith(u"KEY", Qt::CaseInsensitive))
             || (isIdentified && name.isAnyWord({ u"BY", u"AS", u"USING", u"REPLACE" }));
     };
     for (; token != end; ++token) {
@@ -132,7 +140,7 @@ void hideSettings(Masking &masking, Tokens::const_iterator token, Tokens::const_
     if (std::none_of(token, end, leadsToValue)) // "SET PASSWORD 'x'" is refused, but the password may be the right one
         return hideStrings(masking, token, end, dialect);
     auto value = end;
-    bool isSecret = false;
+    bool isSecret = false, isUserVariable = false;
     // To MySQL a bare word is a column or a variable: SET NEW.password = SHA2(NEW.password, 256)
     const auto mayHold
         = [dialect](const SQLToken &token) { return dialect != DatabaseType::mysql || token.kind == Kind::string; };
@@ -148,8 +156,10 @@ void hideSettings(Masking &masking, Tokens::const_iterator token, Tokens::const_
         } else if (value == end && leadsToValue(*token)) {
             value = std::next(token);
         } else {
-            isSecret |= value == end ? isSecretName(*token) : token->kind == Kind::string && namesSecret(token->text);
+            isSecret |= value == end ? isSecretName(*token, dialect) || (isUserVariable && namesSecret(token->text))
+                                     : token->kind == Kind::string && namesSecret(token->text, dialect);
         }
+        isUserVariable = token->isSymbol('@'); // no routine's own: SET @pass = 'x'
     }
     hideValue(end);
 }
