@@ -1,5 +1,6 @@
 #include "bridge/tools/AgentWrites.h"
 
+#include "platform/UUID.h"
 #include "support/Testing.h"
 
 using testing::HasSubstr;
@@ -80,4 +81,30 @@ TEST_F(AgentBesideUser, DoesNotConfirmWithACallThatItMadeBeforeItKnew)
     writes.showWindow(shop);
     writes.noteAnswer(second.call, *second.warning);
     EXPECT_THAT(write("a"), HasSubstr("“Shop”"));
+}
+
+TEST(AgentsInOneSession, RunNothingThatTheySentBeforeTheyKnewWhatAnotherHasSet)
+{
+    const QUuid connection = QUuid::createUuid();
+    const ToolCall call { { "execute_query", { { "connection_id", { uuidText(connection) } } } } };
+    AgentWrites one, other;
+    int state = 0;
+    const auto mayRun = [&] {
+        try {
+            other.checkIsSameSession(connection, state, false);
+            return true;
+        } catch (const ToolWarning &warning) {
+            other.noteAnswer(call, warning);
+            return false;
+        }
+    };
+    for (int round = 0; round < 2; ++round) {
+        one.checkIsSameSession(connection, state, true);
+        other.received(call);
+        other.received(call);
+        EXPECT_FALSE(mayRun());
+        EXPECT_FALSE(mayRun()) << "it was on its way when the first was refused";
+        other.received(call);
+        EXPECT_TRUE(mayRun());
+    }
 }
