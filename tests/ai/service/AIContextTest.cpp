@@ -237,17 +237,25 @@ TEST(Prompts, TellOfAnErrorWithoutSecretsAndRows)
 
 TEST(AIAssistantContext, KnowsWhetherTheUserSeesAFailure)
 {
-    const QObject tab, otherTab;
+    std::optional<QObject> tab(std::in_place);
+    const QObject otherTab;
     AIAssistantContext context;
-    context.setTabInSight(&tab);
-    context.noteRun("SELECT 1", {}, &tab);
+    context.setTabInSight(&*tab);
+    context.noteRun("SELECT 1", {}, &*tab);
     EXPECT_FALSE(context.isFailureInSight());
-    context.noteRun("SELECT 1", "no such column", &tab);
+    context.noteRun("SELECT 1", "no such column", &*tab);
     EXPECT_TRUE(context.isFailureInSight());
     context.setTabInSight(&otherTab);
     EXPECT_FALSE(context.isFailureInSight());
-    context.setTabInSight(&tab);
+    context.setTabInSight(&*tab);
     EXPECT_TRUE(context.isFailureInSight());
+    context.setTabInSight(nullptr);
+    tab.emplace();
+    EXPECT_FALSE(context.isFailureInSight()) << "no tab is open";
+    context.setTabInSight(&*tab);
+    EXPECT_FALSE(context.isFailureInSight()) << "this is another tab, at the same address";
+    context.noteRun("SELECT 1", "no such column");
+    EXPECT_TRUE(context.isFailureInSight()) << "it ran in the chat";
     context.noteRun("SELECT 2");
     EXPECT_FALSE(context.isFailureInSight());
 }

@@ -125,7 +125,7 @@ void AIAssistantContext::noteRun(const QString &sql, const std::optional<QString
     if (!error || sql != m_forgottenSQL) {
         m_currentSQL = sql;
         m_lastError = error;
-        m_ranIn = tab;
+        m_ranIn = tab ? tab : this;
         emit changed();
     }
     emit runNoted(sql, error);

@@ -4,6 +4,7 @@
 #include "model/connection/Connection.h"
 
 #include <QObject>
+#include <QPointer>
 
 struct SuggestedPrompt {
     QString text;
@@ -40,7 +41,7 @@ public:
     const QString &currentSQL() const { return m_currentSQL; }
     const std::optional<QString> &lastError() const { return m_lastError; }
     /// Whether the user sees that the query last run has failed: the next question is then likely to be about it.
-    bool isFailureInSight() const { return m_lastError && (!m_ranIn || m_ranIn == m_tabInSight); }
+    bool isFailureInSight() const { return m_lastError && m_ranIn && (m_ranIn == this || m_ranIn == m_tabInSight); }
 
     /// A connection without a name of its own is called like its database.
     void setConnected(const Connection &connection, const SchemaInfo &schema);
@@ -72,8 +73,9 @@ private:
     std::optional<TableInfo> m_activeTable;
     QString m_currentSQL;
     std::optional<QString> m_lastError;
+    /// This for the chat, which is always in sight. Null once the tab is gone: another one may get its address.
+    QPointer<const QObject> m_ranIn;
     /// Only compared.
-    const QObject *m_ranIn = nullptr;
     const QObject *m_tabInSight = nullptr;
     /// The last query of another connection, where it may still be running.
     QString m_forgottenSQL;
