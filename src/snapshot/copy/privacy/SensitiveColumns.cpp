@@ -71,7 +71,8 @@ const SensitiveFinding *classifySensitiveColumn(const ColumnDefinition &column, 
         finding = findPrivateName(NameWords(type.name), content);
     if (!finding && name.isGeneral()) {
         const auto atEnd = std::max(content, ColumnContent::nested);
-        finding = findPrivateName(NameWords(singular(table.name) + '_' + column.name), atEnd); // "invitations.code"
+        if (!tableName.endIn(u"post")) // "invitations.code", but "posts.code" is no post code
+            finding = findPrivateName(NameWords(singular(table.name) + '_' + column.name), atEnd);
         if (!finding)
             finding = findPrivateName(tableName, atEnd); // "passports.number"
     }

@@ -221,6 +221,8 @@ TEST(SensitiveColumns, AreAlsoKnownByTheirTableAndByTheColumnsThatTheyGoWith)
         CREATE TABLE comments (body_html text, body_markdown text, "bodyPlain" text, bodyraw text, locale text);
         CREATE TABLE addresses (line1 text, line2 text, line_count int);
         CREATE TABLE invitations (id int, code text, purpose text);
+        CREATE TABLE blog_posts (code text);
+        CREATE TABLE houses (number text);
         CREATE TABLE visits (mood varchar(9), tobacco text, "user" varchar, checkedby varchar);
         CREATE TABLE students (id int PRIMARY KEY);
         CREATE TABLE warnings (student int REFERENCES students, name text, colour text);
@@ -237,6 +239,7 @@ TEST(SensitiveColumns, AreAlsoKnownByTheirTableAndByTheColumnsThatTheyGoWith)
                                         { "addresses.line1", "postalAddress redact" },
                                         { "addresses.line2", "postalAddress redact" },
                                         { "invitations.code", "credential redact" },
+                                        { "houses.number", "postalAddress redact" },
                                         { "visits.tobacco", "freeText review" },
                                         { "visits.user", "personName review" },
                                         { "visits.checkedby", "personName review" },
