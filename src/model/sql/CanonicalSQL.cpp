@@ -137,15 +137,18 @@ std::optional<QString> canonicalDefaultExpression(const std::optional<QString> &
         { "now", "current_timestamp" },
         { "now()", "current_timestamp" },
         { "transaction_timestamp()", "current_timestamp" },
+        { "localtime", "current_time" },
         { "cuid()", "cuid" },
         { "t", "true" },
         { "1", "true" },
         { "f", "false" },
         { "0", "false" },
     };
+    // What PostgreSQL before version 10 and TypeORM make of "current_date" and its like.
+    static const QRegularExpression castOfNow(R"(^\('now'::text\)::(\w+(\(\d\))?).*)");
     if (!expression)
         return std::nullopt;
-    QString text = expression->trimmed();
+    QString text = expression->trimmed().replace(castOfNow, "current_\\1");
     if (const qsizetype cast = text.indexOf(u"::"); cast >= 0 && cast + 2 < text.size())
         text.truncate(cast);
     text = text.remove('\'').remove('"').trimmed().toLower();

@@ -221,6 +221,7 @@ TEST(DriftComparator, TellsSpellingsOfTypesAndDefaultsFromChanges)
         { "9007199254740993", "9007199254740992", false },
         { "10", "100", false },
         { "''", std::nullopt, false },
+        { std::nullopt, "ARRAY[]::text[]", false },
     };
     for (const auto &[declared, live, agrees] : defaults)
         EXPECT_EQ(compared("Rails", table({ { "c", "text", true, declared } }), table({ { "c", "text", true, live } }))

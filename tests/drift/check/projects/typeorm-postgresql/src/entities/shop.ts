@@ -1,4 +1,4 @@
-import { Column, CreateDateColumn, Entity, Index, JoinTable, ManyToMany, ManyToOne, PrimaryGeneratedColumn } from 'typeorm';
+import { Column, CreateDateColumn, Entity, Generated, Index, JoinTable, ManyToMany, ManyToOne, PrimaryGeneratedColumn } from 'typeorm';
 import { Money } from '../money';
 
 @Entity()
@@ -23,6 +23,21 @@ export class Price {
     @PrimaryGeneratedColumn() id!: number;
     @Money() amount!: string;
     @Column({ type: 'timestamp' }) @CreateDateColumn() setAt!: Date;
+}
+
+@Entity()
+export class Offer {
+    @PrimaryGeneratedColumn() id!: number;
+    @Column() @Generated('uuid') code!: string;
+    @Column('timestamptz', { default: () => 'CURRENT_TIMESTAMP(6)' }) starts!: Date;
+    @Column('timestamptz', { default: () => "now() + interval '24 hours'" }) ends!: Date;
+    @Column('timestamptz', { default: () => "now() + INTERVAL '10 minutes'" }) held!: Date;
+    @Column('timestamptz', { default: () => "now() + interval '1 month'" }) kept!: Date;
+    @Column('timestamp', { default: () => "timezone('utc', now())" }) sent!: Date;
+    @Column('timestamp', { default: () => 'LOCALTIMESTAMP' }) seen!: Date;
+    @Column('date', { default: () => 'CURRENT_DATE' }) day!: string;
+    @Column('timetz', { default: () => 'CURRENT_TIME' }) opens!: string;
+    @Column('time', { default: () => 'LOCALTIME' }) closes!: string;
 }
 
 @Entity({ schema: 'billing', name: 'item' })
