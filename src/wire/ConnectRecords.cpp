@@ -60,7 +60,6 @@ static void requestFields(auto &request, const auto &field)
     field("prismaContextError", request.prismaContextError);
     field("assumesSSLMode", request.assumesSSLMode);
     field("environmentVariables", request.environmentVariables);
-    field("isForeignToProject", request.isForeignToProject);
 }
 
 void to_json(Json &json, const CLIConnectRequest &request) { requestFields(request, FieldWriter { json }); }

@@ -66,9 +66,12 @@ TEST_F(DriftOverTheBridge, ChecksOnConnectingAndTellsAgentsWhatHasChangedSince)
 {
     CLIConnectRequest request = requestFor(database);
     request.environmentVariables = { { "RAILS_ENV", "staging" }, { "LD_PRELOAD", "x.so" } };
-    request.isForeignToProject = true;
     open(request);
-    EXPECT_TRUE(drift.projectOf(connections.activeConnection()->id)->isForeign);
+    const auto isForeign = drift.projectOf(connections.activeConnection()->id)->isForeign;
+    EXPECT_EQ(isForeign(), false);
+    QDir(root).mkdir("config");
+    writeFileAtomically(root + "/config/database.yml", "staging:\n  url: postgres://far/a");
+    EXPECT_EQ(isForeign(), true);
     EXPECT_EQ(outcomes(), QStringList { "0 in " + root });
     EXPECT_EQ(tool("check_drift"), "Schema in sync — Rails matches database (1 tables checked)");
     EXPECT_EQ(tool("get_schema").section('\n', 0, 0), "users (ORM: Users) — 3 columns, 0 indexes");

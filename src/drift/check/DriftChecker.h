@@ -21,8 +21,8 @@ struct DriftProject : ORMProject {
     QString ormName;
     std::optional<PrismaProjectContext> prismaContext;
     std::optional<QString> prismaContextError;
-    /// Present when a fix may come to another database; true when it surely does.
-    std::optional<bool> isForeign = {};
+    /// `isForeignToProject`, asked before each fix, since the project's settings may have changed.
+    std::function<std::optional<bool>()> isForeign = [] { return std::nullopt; };
 };
 
 /// Checks the project that was opened last, announces each outcome and keeps the last. For the main thread.

@@ -126,7 +126,7 @@ QCoro::Task<> DriftViewController::fix(std::optional<QString> tableName)
     const DriftCommand chosen = tableName ? result.commandFor(result.itemsForTable(*tableName)) : result.resolveCommand;
     const ResolvedCommand command(chosen.text, currentProjectRoot());
     const DriftProject *project = m_checker.projectOf(m_connectionID);
-    const auto isForeign = project ? project->isForeign : std::nullopt;
+    const auto isForeign = project ? project->isForeign() : std::nullopt;
     const QString question = tableName ? "Fix table \"" + *tableName + "\"?" : "Run migration?";
     if (co_await awaitFor(this,
                           confirmDestructive(this, question, explanationOf(command, chosen.effect, isForeign), "Run",
