@@ -217,6 +217,16 @@ TEST_F(QueryEditor, AQueryInsertedBesideOthersRunsAlone)
     EXPECT_EQ(shell.activeText(), "db.u.find({})");
 }
 
+TEST_F(QueryEditor, ReplacesASelectionThatIsLongerThanTheView)
+{
+    const QString line = "SELECT 1;\n";
+    editor.replaceText(line.repeated(99), 0);
+    selectRange(*view, 10 * line.size(), 50 * line.size());
+    editor.insertText("SELECT 2 AS two; ");
+    EXPECT_EQ(editor.text(), line.repeated(10) + "SELECT 2 AS two; " + line.repeated(49));
+    EXPECT_TRUE(view->viewport()->rect().contains(view->cursorRect()));
+}
+
 TEST_F(QueryEditor, FormatsInOneStepAndKeepsTheSelection)
 {
     editor.replaceText("select 'not set'\nfrom t", 0);

@@ -37,12 +37,9 @@ void replaceAsOneStep(QPlainTextEdit &view, int start, int end, const QString &t
     QTextCursor cursor = cursorOver(document, start, end);
     // Qt merges adjacent insertions into one step, even across edit blocks, unless the document is unmodified.
     document.setModified(false);
-    cursor.beginEditBlock();
     insertWithStandIns(cursor, text);
-    view.setTextCursor(cursor); // inside the block, so that those who hear of the change find the caret in place
-    cursor.endEditBlock();
     document.setModified(false);
-    view.ensureCursorVisible();
+    view.setTextCursor(cursor); // not sooner: Qt would look for it in lines that are not laid out yet, and crash
 }
 
 void loadText(QPlainTextEdit &view, const QString &text)
