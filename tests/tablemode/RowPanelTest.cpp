@@ -177,7 +177,10 @@ TEST_P(RowPanel, AValueWithLineBreaksHasAFieldForSeveralLines)
     EXPECT_EQ(database->query("SELECT body FROM notes WHERE id = 1"), "one\r\ntwo\nthree");
     grid.click(1, 0);
     EXPECT_FALSE(control<LinesField>("body"));
-    EXPECT_EQ(control("body")->text(), "short");
+    control("body")->setFocus(Qt::TabFocusReason);
+    QTest::keyClick(control("body"), Qt::Key_End, Qt::ControlModifier);
+    QTest::keyClicks(control("body"), "er");
+    EXPECT_EQ(control("body")->text(), "shorter");
 }
 
 TEST_P(RowPanel, TypingOverAValueWithLineBreaksReplacesAllOfIt)
