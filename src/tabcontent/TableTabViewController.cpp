@@ -83,13 +83,15 @@ std::shared_ptr<SQLDatabaseEngine> TableTabViewController::engine() const
 
 QCoro::Task<> TableTabViewController::readStructure()
 {
+    const auto asked = engine();
     QString problem;
     try {
         co_await awaitFor(this, m_connections.readSchema());
     } catch (const std::exception &error) {
         problem = isCancellation(error) ? "" : errorMessage(error);
     }
-    m_inner->showStructureProblem(problem);
+    if (engine() == asked) // else a later session has told it
+        m_inner->showStructureProblem(problem);
 }
 
 /// A table that is newer than the schema that was read still shows its rows.

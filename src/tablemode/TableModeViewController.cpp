@@ -185,6 +185,7 @@ bool TableModeViewController::setEngine(std::shared_ptr<SQLDatabaseEngine> engin
     if (engine == m_pager->engine() && table == m_pager->query().table)
         return false;
     m_pager->setEngine(std::move(engine), table);
+    m_structureProblem.clear(); // `table` was read just now
     showTable();
     showStructure();
     return true;

@@ -2,6 +2,7 @@
 #include "model/NotificationNames.h"
 #include "model/UserSettings.h"
 #include "platform/waiting/Cause.h"
+#include "support/CuttingRelay.h"
 #include "support/KeyRing.h"
 #include "support/SQLTestDatabase.h"
 #include "support/ShownGrid.h"
@@ -229,16 +230,21 @@ TEST_F(TableTab, TellsOfTheIndexesThatOthersHaveMadeMeanwhile)
 
 TEST_F(TableTab, SaysWhenWhatItTellsOfTheTableMayHaveChanged)
 {
-    const SQLTestDatabase database(DatabaseType::postgresql, "CREATE TABLE pets (id int PRIMARY KEY)");
+    SQLTestDatabase database(DatabaseType::postgresql, "CREATE TABLE pets (id int PRIMARY KEY)");
+    const CuttingRelay relay(database.connection.port);
+    database.connection.port = relay.port();
     KeyRing::use();
     wait(ConnectionSecrets::store(database.connection, { database.password }));
     connectTo(database.connection);
     m_tabs.activateConnection(database.connection.id);
     m_tabs.openTab(TabKind::table({ "public", "pets" }), false);
     EXPECT_EQ(shownIds(), "");
-    const auto engine = m_connections.engineOf<SQLDatabaseEngine>(database.connection.id);
-    wait(engine->execute("BEGIN"));
-    EXPECT_THROW(wait(engine->execute("SELECT 1 / 0")), DatabaseError);
+    auto engine = m_connections.engineOf<SQLDatabaseEngine>(database.connection.id);
+    const auto failTransaction = [&engine] {
+        wait(engine->execute("BEGIN"));
+        EXPECT_THROW(wait(engine->execute("SELECT 1 / 0")), DatabaseError);
+    };
+    failTransaction();
 
     const auto warns
         = [this] { return visibleTexts(&m_container).contains("This is what was read before, and may have changed."); };
@@ -250,6 +256,24 @@ TEST_F(TableTab, SaysWhenWhatItTellsOfTheTableMayHaveChanged)
     wait(engine->execute("ROLLBACK"));
     leaveAndComeBack();
     EXPECT_TRUE(eventually([&] { return !warns(); }));
+
+    // A session that does not answer fails only after the next one has told all.
+    QTest::keyClick(views, Qt::Key_Left);
+    EXPECT_EQ(shownIds(), "");
+    relay.fallSilent();
+    QTest::keyClick(views, Qt::Key_Right);
+    relay.answerAgain();
+    connectTo(database.connection);
+    const std::weak_ptr silent
+        = std::exchange(engine, m_connections.engineOf<SQLDatabaseEngine>(database.connection.id));
+    EXPECT_TRUE(eventually([&] { return silent.expired(); }));
+    EXPECT_FALSE(warns());
+
+    failTransaction();
+    leaveAndComeBack();
+    EXPECT_TRUE(eventually(warns));
+    connectTo(database.connection);
+    EXPECT_FALSE(warns());
 }
 
 TEST_F(TableTab, TheDiagramFollowsWhatOthersHaveMadeMeanwhile)
