@@ -223,6 +223,18 @@ TEST_P(RowPanel, LeavesRoomForADoubleClickOnACellThatItWouldCover)
     EXPECT_TRUE(eventually([this] { return shows("Row Detail"); }));
 }
 
+TEST_P(RowPanel, ADoubleClickBesideTheCellsHitsNothingInThePanel)
+{
+    open(items(), "items");
+    const QTableView *table = grid.table();
+    const QPoint place = table->viewport()->mapTo(&view, QPoint(table->viewport()->width() - 100, 10));
+    QCursor::setPos(view.mapToGlobal(place));
+    QTest::mouseDClick(view.windowHandle(), Qt::LeftButton, {}, place);
+    QCursor::setPos({}); // other tests click without it
+    EXPECT_FALSE(shows("Row Detail"));
+    EXPECT_TRUE(eventually([this] { return shows("Row Detail"); }));
+}
+
 TEST_P(RowPanel, SaysWhyNothingWasSavedAndKeepsWhatWasTyped)
 {
     open("CREATE TABLE seats (hall INTEGER, seat INTEGER, guest VARCHAR(20) NOT NULL, extras JSON, "
