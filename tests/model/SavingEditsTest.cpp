@@ -411,7 +411,7 @@ TEST_P(SavingEdits, ADeletionNeedsTheRowToBeAsItWasShown)
     EXPECT_EQ(database.query("SELECT COUNT(*) FROM t"), "2");
 }
 
-TEST_P(SavingEdits, AColumnThatAnotherProgramChangesAllTheTimeRefusesOneDeletionAtMost)
+TEST_P(SavingEdits, AColumnThatAnotherProgramChangesAllTheTimeRefusesADeletionOnce)
 {
     database.query(
         "CREATE TABLE t (k INT PRIMARY KEY, seen INT, visits INT, state VARCHAR(9));"
@@ -427,9 +427,7 @@ TEST_P(SavingEdits, AColumnThatAnotherProgramChangesAllTheTimeRefusesOneDeletion
     EXPECT_EQ(refusalOf(changes), "");
 
     PendingChanges next = load("t");
-    next.learnFrom(changes);
     next.deleteRows({ 0, 1 });
-    touch();
     database.query("UPDATE t SET state = 'paid' WHERE k = 4; DELETE FROM t WHERE k = 3");
     EXPECT_NE(refusalOf(next), "");
     EXPECT_THAT(news, testing::ElementsAre(R"(Row k = 4: "state" holds paid now)"));
@@ -438,22 +436,6 @@ TEST_P(SavingEdits, AColumnThatAnotherProgramChangesAllTheTimeRefusesOneDeletion
     EXPECT_EQ(refusalOf(next), "");
     EXPECT_EQ(next.rowCount(), 2);
     EXPECT_EQ(database.query("SELECT COUNT(*) FROM t"), "2");
-
-    // What was told of one row says nothing of another.
-    PendingChanges last = load("t");
-    last.learnFrom(next);
-    last.deleteRows({ 0 });
-    touch();
-    database.query("UPDATE t SET state = 'paid' WHERE k = 5");
-    EXPECT_NE(refusalOf(last), "");
-
-    // Nor does a column that was dropped, or added with a value.
-    database.query("ALTER TABLE t DROP COLUMN visits; ALTER TABLE t ADD COLUMN paid INT DEFAULT 0");
-    PendingChanges altered = load("t");
-    altered.learnFrom(last);
-    altered.deleteRows({ 0 });
-    database.query("UPDATE t SET paid = 1 WHERE k = 5");
-    EXPECT_NE(refusalOf(altered), "");
 }
 
 TEST(SavingEditsInSQLite, WhereARowMayHaveGotTheNumberOfAnotherOneItIsComparedAsAWhole)

@@ -54,27 +54,6 @@ PendingChanges::PendingChanges(TableInfo tableInfo, QueryResult loaded, Database
 {
 }
 
-void PendingChanges::learnFrom(const PendingChanges &earlier)
-{
-    m_restlessColumns = earlier.m_restlessColumns;
-    if (columns() != earlier.columns())
-        return;
-    const auto isSame
-        = [&](qsizetype row, int column) { return m_loaded.value(row, column) == earlier.m_loaded.value(row, column); };
-    // Some twenty rows tell enough. Spread, they are not all those that were saved, and thereby read anew, just now.
-    const qsizetype count = std::min(loadedRowCount(), earlier.loadedRowCount());
-    QList<qsizetype> rows;
-    for (qsizetype row = 0; row < count; row += 1 + count / 20) {
-        if (std::ranges::all_of(m_primaryKeyColumns, [&](int column) { return isSame(row, column); }))
-            rows.append(row);
-    }
-    for (int column = 0; column < columns().size(); ++column) {
-        const auto changed = std::ranges::count_if(rows, [&](qsizetype row) { return !isSame(row, column); });
-        if (changed > 1 && changed > rows.size() / 2)
-            m_restlessColumns.insert(columns()[column].name);
-    }
-}
-
 std::optional<QString> PendingChanges::whyNotEditable(qsizetype row) const
 {
     if (isRowDeleted(row))
@@ -300,8 +279,7 @@ bool PendingChanges::isCompared(qsizetype row, int column) const
     // Another row may have got the key since.
     const auto reusesNumbers = [this](int part) { return m_tableInfo.column(columns()[part].name)->reusesNumbers; };
     const bool isOfWholeRow = isRowDeleted(row) || std::ranges::any_of(m_primaryKeyColumns, reusesNumbers);
-    return (edit(row, column) || (isOfWholeRow && !m_restlessColumns.contains(columns()[column].name)))
-        && !m_overtakenCells.contains({ row, column });
+    return (edit(row, column) || isOfWholeRow) && !m_overtakenCells.contains({ row, column });
 }
 
 QList<TransactionStatement> PendingChanges::send()

@@ -13,9 +13,6 @@
 class PendingChanges {
 public:
     PendingChanges(TableInfo tableInfo, QueryResult loaded, DatabaseType databaseType, bool allowsWrites);
-    /// From the rows of the same table as they were read before: what most of them hold anew tells nothing of one, and
-    /// refuses no deletion.
-    void learnFrom(const PendingChanges &earlier);
 
     const TableInfo &tableInfo() const { return m_tableInfo; }
     const QList<ColumnInfo> &columns() const { return m_loaded.columns; }
@@ -142,6 +139,4 @@ private:
     /// By row and column: what a refusal has told that others change, and is not compared again. A row that is gone has lost
     /// its key.
     std::set<std::pair<qsizetype, int>> m_overtakenCells;
-    /// Compared only where they are edited.
-    std::set<QString> m_restlessColumns;
 };

@@ -21,10 +21,7 @@ void DataTabCoordinator::loadResult(const QueryResult &result, const TableInfo &
                                     bool allowsWrites)
 {
     m_databaseType = databaseType;
-    PendingChanges changes(table, result, databaseType, allowsWrites);
-    if (m_changes)
-        changes.learnFrom(*m_changes);
-    m_changes = std::move(changes);
+    m_changes.emplace(table, result, databaseType, allowsWrites);
     showRows();
 }
 

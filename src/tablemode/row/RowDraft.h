@@ -50,8 +50,6 @@ public:
     RowDraft onceSaved(const RowDraft &sent, PendingChanges saved) const;
     /// With the values that `refused` has read anew, beside what was typed. What others have changed refuses no further save.
     RowDraft onceRefused(PendingChanges refused) const;
-    /// For another row of the same table: what its refusals have told holds on.
-    void learnFrom(const RowDraft &earlier) { m_unchanged.learnFrom(earlier.m_unchanged); }
     /// Where the column points to, with what was typed.
     std::optional<ForeignKeyNavigation> navigation(int column) const;
     /// Nothing unless the whole primary key is loaded.

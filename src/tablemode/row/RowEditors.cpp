@@ -44,8 +44,6 @@ void RowEditors::returnToLeftBehind() { turnTo(leftBehind().value(0, m_current))
 
 RowEditor *RowEditors::add(RowDraft row)
 {
-    if (m_latest)
-        row.learnFrom(*m_latest);
     auto *editor = new RowEditor(std::move(row), this);
     connect(editor, &RowEditor::stateChanged, this, [=, this] {
         if (editor != m_current && !editor->holdsChanges())
@@ -53,10 +51,10 @@ RowEditor *RowEditors::add(RowDraft row)
         emit stateChanged();
     });
     connect(editor, &RowEditor::valuesChanged, this, [=, this](const QStringList &storedOtherwise) {
-        m_latest = editor->draft();
-        m_latest->discardTexts();
-        if (!editor->isStranded())
-            m_readSincePage.prepend(*m_latest);
+        if (!editor->isStranded()) {
+            m_readSincePage.prepend(editor->draft());
+            m_readSincePage.first().discardTexts();
+        }
         // Who has gone on to the next field would type into nothing.
         if (editor == m_current && !editor->holdsChanges() && Cause::current().isLatest())
             close();

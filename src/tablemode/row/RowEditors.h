@@ -44,8 +44,6 @@ private:
     /// The one that was opened last comes last.
     QList<RowEditor *> m_editors;
     RowEditor *m_current = nullptr;
-    /// The row that was saved or refused last.
-    std::optional<RowDraft> m_latest;
-    /// All such rows that the grid may still show with their former values. Who opens one again changes the new ones.
+    /// The grid may still show these with their former values. Who opens one again changes the new ones.
     QList<RowDraft> m_readSincePage;
 };

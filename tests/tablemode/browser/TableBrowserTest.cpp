@@ -223,6 +223,23 @@ TEST_P(BrowserOnEngine, SavesAllOrNothingAndKeepsWhatWasTyped)
     EXPECT_FALSE(browser->hasUncommittedChanges());
 }
 
+TEST_P(BrowserOnEngine, DeletesNoRowThatOthersHaveChangedSinceItWasShown)
+{
+    const SQLTestDatabase database(GetParam(), stock);
+    open(database);
+    database.query("UPDATE stock SET amount = amount + 1"); // which says nothing of later changes
+    edit(3, note, "d");
+    commit();
+    ASSERT_TRUE(eventually([this] { return grid().cellValue(0, amount) == V::integer(11); }));
+
+    for (const qsizetype row : { 0, 1, 2 })
+        ASSERT_TRUE(chooseFromMenu(row, note, "Delete Row"));
+    database.query("UPDATE stock SET amount = 5 WHERE item = 'fig'");
+    commit();
+    EXPECT_THAT(texts(), HasSubstr("was changed meanwhile"));
+    EXPECT_EQ(contentOf(database), "1 fig 5 a, 1 o'k 21 b, 2 fig 5 c, 2 nut 41 d");
+}
+
 TEST_P(BrowserOnEngine, ACommitKeepsThePlaceAndShowsTheNewRow)
 {
     const QMap<DatabaseType, QString> numbered { { DatabaseType::postgresql, "SERIAL" },
