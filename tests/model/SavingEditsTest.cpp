@@ -423,6 +423,8 @@ TEST_P(SavingEdits, AColumnThatAnotherProgramChangesAllTheTimeRefusesADeletionOn
     touch();
     EXPECT_NE(refusalOf(changes), "");
     EXPECT_THAT(news, testing::ElementsAre(R"(Row k = 2: "seen" holds 1 now)", R"(Row k = 2: "visits" holds 1 now)"));
+    EXPECT_EQ(changes.changeCount(), 0);
+    changes.deleteRows({ 0, 1 });
     touch();
     EXPECT_EQ(refusalOf(changes), "");
 
@@ -433,6 +435,7 @@ TEST_P(SavingEdits, AColumnThatAnotherProgramChangesAllTheTimeRefusesADeletionOn
     EXPECT_THAT(news, testing::ElementsAre(R"(Row k = 4: "state" holds paid now)"));
     EXPECT_EQ(database.query("SELECT COUNT(*) FROM t"), "3");
     // The other one is gone already.
+    next.deleteRows({ 1 });
     EXPECT_EQ(refusalOf(next), "");
     EXPECT_EQ(next.rowCount(), 2);
     EXPECT_EQ(database.query("SELECT COUNT(*) FROM t"), "2");

@@ -525,6 +525,7 @@ QStringList PendingChanges::noteRefused(const std::optional<QueryResult> &found)
             continue;
         }
         ++foundCount;
+        bool isAsShown = true;
         const QList<DatabaseValue> now = current.rows->values(place);
         for (int column = 0; column < columns().size(); ++column) {
             const QString &name = columns()[column].name;
@@ -534,7 +535,10 @@ QStringList PendingChanges::noteRefused(const std::optional<QueryResult> &found)
             if (typed || named.insert(name).second)
                 news.append(QString("Row %1: \"%2\" holds %3 now").arg(rowName(row), name, excerptOf(now[column])));
             m_overtakenCells.insert({ row, column });
+            isAsShown = false;
         }
+        if (!isAsShown)
+            m_deletedRows.erase(row);
         rows[row] = now;
     }
     // Else one of them may be there, under a key that reads otherwise by now: after SET TIME ZONE, for instance.

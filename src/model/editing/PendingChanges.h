@@ -98,8 +98,8 @@ public:
     void noteSaved();
     /// Reads the rows anew of which a commit was refused. Empty if it had only new ones.
     QString refusedRowsQuery() const;
-    /// Loaded rows show what that has found, beside what was typed. What others have changed refuses no further commit.
-    /// For the user it gives the new values of the cells that count.
+    /// Loaded rows show what that has found, beside what was typed. What others have changed refuses no further commit, but
+    /// such a row is no longer marked for deletion. For the user it gives the new values of the cells that count.
     QStringList noteRefused(const std::optional<QueryResult> &found = {});
 
 private:

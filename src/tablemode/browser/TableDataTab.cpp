@@ -278,8 +278,12 @@ QCoro::Task<> TableDataTab::commitChanges()
     QString message = report.message;
     if (report.end != RunEnd::unknown) {
         const auto rows = report.end == RunEnd::failed ? co_await awaitFor(this, fetchRefusedRows()) : std::nullopt;
+        const qsizetype countBefore = changeCount();
         if (const QStringList news = m_coordinator.noteRefused(rows); !news.isEmpty())
             message += ' ' + news.join("; ");
+        // It comes first, since the server names but one row, and the bar may cut off the rest.
+        if (const qsizetype unmarked = countBefore - changeCount(); unmarked > 0)
+            message.prepend(counted(unmarked, "row") + " changed meanwhile: no longer marked for deletion. ");
     }
     setState(report.end == RunEnd::unknown ? State::outcomeUnknown : State::refused);
     m_barNamesLostLine = report.isConnectionLost || report.end == RunEnd::unknown;

@@ -236,8 +236,14 @@ TEST_P(BrowserOnEngine, DeletesNoRowThatOthersHaveChangedSinceItWasShown)
         ASSERT_TRUE(chooseFromMenu(row, note, "Delete Row"));
     database.query("UPDATE stock SET amount = 5 WHERE item = 'fig'");
     commit();
-    EXPECT_THAT(texts(), HasSubstr("was changed meanwhile"));
-    EXPECT_EQ(contentOf(database), "1 fig 5 a, 1 o'k 21 b, 2 fig 5 c, 2 nut 41 d");
+    EXPECT_THAT(texts(), HasSubstr("\n2 rows changed meanwhile: no longer marked for deletion. Query failed"));
+    EXPECT_THAT(texts(), HasSubstr("1 pending change"));
+    commit();
+    EXPECT_EQ(contentOf(database), "1 fig 5 a, 2 fig 5 c, 2 nut 41 d");
+
+    ASSERT_TRUE(chooseFromMenu(0, note, "Delete Row"));
+    commit();
+    EXPECT_EQ(contentOf(database), "2 fig 5 c, 2 nut 41 d");
 }
 
 TEST_P(BrowserOnEngine, ACommitKeepsThePlaceAndShowsTheNewRow)
