@@ -82,6 +82,7 @@ private:
     RowDraft rowAt(qsizetype row) const;
     /// Where the row stands among those that are shown; -1 when it is not one of them.
     qsizetype placeOf(const RowEditor &row) const;
+    QueryResult rowsUnderNewKeys() const;
     void markOpenRow();
     void browseReferencedRow(qsizetype row, int column);
     void queryReferencedRow(int column);

@@ -143,6 +143,20 @@ TEST_P(RowPanel, WhoWorksThroughAListFindsTheNextRowsWhereTheyLay)
     EXPECT_FALSE(grid.column(0).contains(ids[0]) || grid.column(0).contains(ids[1]));
 }
 
+TEST_P(RowPanel, ARowWithANewKeyStaysWhereItLayBesideTheRowsOfOthers)
+{
+    open("CREATE TABLE parts (code VARCHAR(9), lot INT, price INT, PRIMARY KEY (code, lot));"
+         "INSERT INTO parts VALUES ('A1', 1, 0), ('A2', 1, 0), ('A3', 1, 0), ('A4', 1, 0)",
+         "parts");
+    for (const QString code : { "B3", "A0" }) {
+        grid.click(2, 0);
+        database->query("INSERT INTO parts VALUES ('A00', " + QString::number(code == "B3") + ", 0)");
+        type("code", code);
+        press("Save");
+        EXPECT_EQ(grid.column(0).first(4), QStringList({ "A1", "A2", code, "A4" }));
+    }
+}
+
 TEST_P(RowPanel, SavesByReturnAndByTheSaveCommand)
 {
     open(items(), "items");
@@ -662,6 +676,19 @@ TEST_P(RowPanelPostgreSQL, ARowThatIsPickedWhileOthersAreSavedTakesTextAtOnce)
     EXPECT_TRUE(error().contains("unique")) << error();
     EXPECT_EQ(database->query("SELECT string_agg(name, ',' ORDER BY id) FROM items WHERE id < 5"),
               "first,item 2,third,item 4");
+}
+
+TEST_P(RowPanelPostgreSQL, RowsWithNewKeysThatAreSavedAtOnceStayWhereTheyLay)
+{
+    open(items() + savesOnceThereIsGo, "items");
+    for (const int row : { 0, 1 }) {
+        grid.click(row, 0);
+        type("id", QString::number(row)); // the second one gets what was the first one's
+        clickButton(&view, "Save");
+    }
+    database->query("INSERT INTO items VALUES (-1, 'theirs'); INSERT INTO go DEFAULT VALUES");
+    settle();
+    EXPECT_EQ(grid.column(0).first(3), QStringList({ "0", "1", "3" }));
 }
 
 TEST_P(RowPanelPostgreSQL, ARowThatIsClickedAgainDuringItsSaveStaysOpenWhereItLies)

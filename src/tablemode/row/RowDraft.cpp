@@ -98,6 +98,7 @@ RowDraft RowDraft::onceRefused(PendingChanges refused) const
 
 void RowDraft::load(PendingChanges unchanged)
 {
+    m_formerRow = QueryResult::fromValues(columns(), { m_page.rows->values(m_row) });
     m_page = unchanged.loaded();
     m_unchanged = std::move(unchanged);
     m_cells.clear();

@@ -18,6 +18,8 @@ public:
     /// The rows among which it was shown, and its place there.
     const QueryResult &page() const { return m_page; }
     qsizetype row() const { return m_row; }
+    /// This row alone, as it was before it was saved or read anew last. It may have had another key.
+    const QueryResult &formerRow() const { return m_formerRow; }
     /// The same row of the table, whatever else it holds by now. Never for one without a key.
     bool isSameRow(const RowDraft &other) const;
     /// By its key: "id = 2". Empty for a row without one.
@@ -62,6 +64,7 @@ private:
     TableInfo m_table;
     QueryResult m_page;
     qsizetype m_row;
+    QueryResult m_formerRow;
     DatabaseType m_databaseType;
     /// Stays without changes; it knows the rules for editing.
     PendingChanges m_unchanged;

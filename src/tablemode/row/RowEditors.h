@@ -15,6 +15,8 @@ public:
     void open(const RowDraft &row);
     /// What was typed into the open row stays.
     void close() { turnTo(nullptr); }
+    /// Rows as they were saved or read anew since the grid has got its page, the last one first.
+    const QList<RowDraft> &readSincePage() const { return m_readSincePage; }
     /// The grid shows the rows as the table holds them now.
     void notePageArrived() { m_readSincePage.clear(); }
     /// Closes the open row without what was typed into it. Not for one that is being saved.
