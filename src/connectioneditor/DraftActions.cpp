@@ -106,13 +106,13 @@ QCoro::Task<Connection> saveDraft(ConnectionManager *manager, ConnectionDraft dr
 }
 
 QCoro::Task<> connectDraft(ConnectionManager *manager, ConnectionDraft draft, ConnectionSecrets secretsToStore,
-                           std::stop_token stop)
+                           std::stop_token stop, bool isChosen)
 {
     const Connection saved = manager->connection(draft.original.id).value_or(draft.original);
     const ConnectionSecrets secrets = co_await awaitFor(manager, secretsToUse(draft, saved, stop));
     throwIfStopped(stop);
     const auto save = [=] { return saveDraft(manager, draft, secretsToStore, stop); };
-    co_await manager->connect(draft.appliedTo(saved), { secrets, stop, {}, save });
+    co_await manager->connect(draft.appliedTo(saved), { secrets, stop, {}, save, isChosen });
 }
 
 QString failureText(const std::exception &error, const ConnectionDraft &draft)

@@ -19,7 +19,7 @@ QCoro::Task<Connection> saveDraft(ConnectionManager *manager, ConnectionDraft dr
 /// Connects to what the draft says, and saves it as `saveDraft` does once the session is open: a connection that cannot
 /// be opened changes none that is saved.
 QCoro::Task<> connectDraft(ConnectionManager *manager, ConnectionDraft draft, ConnectionSecrets secretsToStore,
-                           std::stop_token stop);
+                           std::stop_token stop, bool isChosen);
 
 /// The error's own text, and the SSH server if it is the database behind that which failed.
 QString failureText(const std::exception &error, const ConnectionDraft &draft);

@@ -13,6 +13,8 @@ struct ConnectOptions {
     Asker asker {};
     /// For a connection that is still being described: gives it as it was saved. Called once the session is open.
     std::function<QCoro::Task<Connection>()> save {};
+    /// The user has chosen it among all, and wants to be where it leads. Else they go on where they were on it.
+    bool isChosen = false;
 };
 
 /// A connected engine and the tunnel that it goes through, if any. Its owner ends it with `close`; one that is merely

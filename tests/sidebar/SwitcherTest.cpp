@@ -1,5 +1,6 @@
 #include "SidebarTest.h"
 #include "connections/PasswordNeeded.h"
+#include "model/engine/SessionWork.h"
 #include "platform/files/Files.h"
 #include "platform/files/Folders.h"
 #include "sidebar/switcher/ConnectionRow.h"
@@ -198,6 +199,42 @@ TEST_F(Switcher, AFailedConnectIsShownAndLeavesTheOldSession)
     EXPECT_EQ(rows(), before);
     EXPECT_TRUE(shownConnection().startsWith("Notes"));
     EXPECT_NO_THROW(wait(manager.activeEngineAs<SQLDatabaseEngine>()->execute("SELECT * FROM notes")));
+}
+
+TEST_F(Switcher, ChoosingTheOpenConnectionAgainLeadsBackToIt)
+{
+    const TestDatabase database = PostgreSQLServer::createDatabase();
+    const Connection shop = save(database, "Shop");
+    connectTo(shop);
+    const auto run = [this](const QString &sql) {
+        const QueryResult result = wait(manager.activeEngineAs<SQLDatabaseEngine>()->execute(sql));
+        return result.rowCount > 0 ? result.value(0, 0).description() : QString();
+    };
+    const std::pair<QString, std::function<void()>> ways[] {
+        { "“SET search_path = elsewhere” no longer holds.", [&] { clickButton(openList(), "Shop"); } },
+        { "“SET search_path = elsewhere” no longer holds.",
+          [&] {
+              wait(ConnectionSecrets::removeAll(shop.id));
+              clickButton(openList(), "Shop");
+              const QDialog *editor = waitForSheet();
+              editor->findChild<QLineEdit *>("password")->setText(database.password);
+              clickButton(editor, "Connect");
+          } },
+        { "",
+          [&] {
+              PostgreSQLServer::query(database, "SELECT pg_terminate_backend(" + run("SELECT pg_backend_pid()") + ")");
+              ASSERT_TRUE(eventually([this] { return findButton(sidebar, "&Reconnect"); }));
+              clickButton(sidebar, "&Reconnect");
+          } },
+    };
+    for (const auto &[loss, connect] : ways) {
+        run("SET search_path = elsewhere");
+        const auto before = manager.activeEngine();
+        connect();
+        ASSERT_TRUE(eventually([&] { return manager.activeEngine() != before; }));
+        EXPECT_EQ(manager.activeEngine()->work().takeLoss(), loss);
+        EXPECT_EQ(run("SHOW search_path"), loss.isEmpty() ? "elsewhere" : "\"$user\", public");
+    }
 }
 
 TEST_F(Switcher, AWaitingPasswordQuestionGoesOnceTheConnectionIsEditedOrOpen)
