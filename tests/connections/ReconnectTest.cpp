@@ -140,4 +140,36 @@ TEST(Reconnect, SaysWhatItCannotGiveBackBeforeAnythingRuns)
     }
 }
 
+TEST(Reconnect, SaysAlsoAfterAnotherConnectionWasOpenWhatTheNewSessionLacks)
+{
+    const SQLTestDatabase other(DatabaseType::sqlite);
+    for (const DatabaseType type : { DatabaseType::postgresql, DatabaseType::mysql }) {
+        const bool isMySQL = type == DatabaseType::mysql;
+        UsersSession session(type);
+        const auto visitOther = [&] { wait(session.manager.connect(other.connection)); };
+        session.run("CREATE TEMPORARY TABLE people AS SELECT 2 AS id");
+        session.run(isMySQL ? "USE mysql" : "SET search_path = pg_catalog");
+        visitOther();
+        EXPECT_EQ(session.run("SELECT 1"), "1");
+        EXPECT_ANY_THROW(wait(session.manager.connect(session.database.connection, { { "wrong" } })));
+        session.connect();
+        visitOther(); // without a run in between
+        session.connect();
+        EXPECT_THAT(session.run("SELECT 1").toStdString(),
+                    AllOf(HasSubstr("temporary tables"), HasSubstr("” no longer holds.")));
+        EXPECT_EQ(session.run("SELECT 1"), "1");
+
+        Connection edited = session.database.connection;
+        edited.database = isMySQL ? "mysql" : "postgres";
+        const auto connectElsewhere = [&] { wait(session.manager.connect(edited, { { session.database.password } })); };
+        connectElsewhere();
+        EXPECT_EQ(session.run("SELECT 1"), "1") << "nothing was lost there";
+        session.connect();
+        session.run("CREATE TEMPORARY TABLE people AS SELECT 2 AS id");
+        wait(session.manager.disconnect());
+        connectElsewhere();
+        EXPECT_EQ(session.run("SELECT 1"), "1");
+    }
+}
+
 }

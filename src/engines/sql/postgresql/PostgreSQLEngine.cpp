@@ -62,7 +62,8 @@ WHERE pg_catalog.current_setting('role') <> 'none'
 UNION ALL
 SELECT pg_catalog.format('SET %s = %s', name, CASE WHEN name = 'search_path' AND setting <> '' THEN setting
                                                    ELSE pg_catalog.quote_literal(setting) END)
-FROM pg_catalog.pg_settings WHERE source = 'session' AND name <> 'client_encoding' AND setting <> $1)";
+FROM pg_catalog.pg_settings
+WHERE source = 'session' AND name <> 'client_encoding' AND setting <> $1 AND setting IS DISTINCT FROM reset_val)";
 
 QStringList choicesMade(PostgreSQLConnection &connection, const QString &sessionName)
 {
