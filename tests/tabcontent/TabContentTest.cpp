@@ -375,6 +375,18 @@ TEST_F(ChangingConnections, AnotherProgramTakesTheKeyboardFromNobody)
     EXPECT_TRUE(beside->hasFocus());
 }
 
+TEST_F(ChangingConnections, WhoHasAskedFromAnotherProgramSeesTheTabsAtOnce)
+{
+    connectTo(shop);
+    type();
+    connectTo(billing, [] { Cause::current().renew(); }, ConnectOrigin::outside);
+    EXPECT_EQ(tabs.activeConnectionId(), billing) << "they have answered here what was asked first";
+    type();
+    window.hide(); // as under a terminal
+    connectTo(shop, [] { }, ConnectOrigin::outside);
+    EXPECT_EQ(tabs.activeConnectionId(), shop);
+}
+
 TEST_F(ChangingConnections, TheFirstTabTakesTheKeyboardFromAButton)
 {
     auto *button = new QPushButton("New tab");

@@ -13,7 +13,8 @@ struct Connection;
 /// that they type stays together in the tab where they are, and the others come up at the first pause, or with the next
 /// tab that is opened.
 ///
-/// If another program has asked for the connection, they also wait for as long as the keyboard is in that tab.
+/// If another program has asked for the connection while the user was busy here, they also wait for as long as the keyboard
+/// is in that tab.
 class SwitchGuard final : public QObject {
 public:
     /// `tabArea` is what shows the tabs.
