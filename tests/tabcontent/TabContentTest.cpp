@@ -310,7 +310,9 @@ TEST_F(ChangingConnections, NoKeyRunsAQueryOnAnotherConnectionThanTheChosenOne)
     EXPECT_EQ(runs, 1) << "who has waited for a tab runs it";
 
     connectTo(shop, press);
-    EXPECT_EQ(runs, 2) << "the schema is only read anew";
+    EXPECT_EQ(runs, 1) << "the new session may lead elsewhere than the one before";
+    press();
+    EXPECT_EQ(runs, 2);
 
     connectTo(billing, [&] {
         press();

@@ -7,18 +7,17 @@
 #include <QWidget>
 #include <optional>
 
-class TabsCoordinator;
 class ToastManager;
 
 /// No key runs a query that the user cannot mean:
 /// - What they typed last went elsewhere, such as into the sidebar's filter or the results. So the query lacks its end, and
 ///   an UPDATE would change every row.
 /// - It has come up under their hands, and nobody can have read it yet.
-/// - They wait for another connection, and it would run on the one before.
+/// - They wait for a connection to open, and it would run on the one before.
 class RunKeyGuard final : public QObject {
 public:
     /// `tabArea` is what shows the tabs.
-    RunKeyGuard(const TabsCoordinator &tabs, QWidget *tabArea);
+    explicit RunKeyGuard(QWidget *tabArea);
 
     /// Another tab has taken the place of the one that the user was busy with.
     void noteLateTab() { m_sinceLateTab.start(); }
@@ -30,11 +29,12 @@ private:
     /// Why a key must not run the query now. Empty if it may.
     QString objection();
 
-    const TabsCoordinator &m_tabs;
     QPointer<QWidget> m_typedInto;
     QElapsedTimer m_sinceLateTab;
-    /// The connection that the user has chosen, until it is open or they know that it has failed.
+    /// The connection that the user has chosen, until it is open or they know that it will not be.
     std::optional<ConnectingInfo> m_awaited;
     bool m_hasFailed = false;
+    /// The question about leaving the one before has gone by itself.
+    bool m_isUnanswered = false;
     ToastManager *m_toasts;
 };
