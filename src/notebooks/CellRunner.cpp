@@ -83,6 +83,8 @@ QCoro::Task<bool> CellRunner::askInTurn(std::shared_ptr<CellStart> start, Confir
     }
     const auto isWanted = [=] { return isStillSo() && !start->isDropped(); };
     const bool mayRun = isWanted() && co_await awaitFor(this, confirm(isWanted)) && isWanted();
+    if (!mayRun && isWanted())
+        refuse(start->cellId, "Nothing was run: you did not confirm the query.");
     start->noteAnswer();
     co_return mayRun;
 }

@@ -114,6 +114,22 @@ TEST_F(Notebook, IsStoppedFromTheToolbarAndByTheCommandWhileACellRuns)
     EXPECT_FALSE(findButton(window, "Stop"));
 }
 
+TEST_F(Notebook, ShiftReturnDoesNotAnswerTheQuestionAboutTheCellBefore)
+{
+    start();
+    connectTo("North");
+    beginNotebook("fruit");
+    press("Ctrl+A");
+    type("DELETE FROM fruit");
+    press("Shift+Return");
+    waitForSheet();
+    QTest::keyClick(window->windowHandle(), Qt::Key_Return, Qt::ShiftModifier);
+    EXPECT_TRUE(waitingQuestion());
+    EXPECT_TRUE(shows("Waiting for your answer about another cell…"));
+    answer("Cancel");
+    EXPECT_TRUE(shows("Nothing was run: you did not confirm the query."));
+}
+
 TEST_F(Notebook, ClosingItStopsItsRunningCell)
 {
     start();

@@ -285,7 +285,7 @@ TEST_F(NotebookEditor, CellsStartedUnderAQuestionWaitForItsAnswer)
     };
     runAll();
     answer("Cancel");
-    expectNotRun({ 1, 2 });
+    expectNotRun({ 0, 1, 2 });
     EXPECT_EQ(database.query("SELECT count(*) FROM price"), "2");
 
     runAll();

@@ -41,7 +41,7 @@ bool isForMessage(const QKeyEvent &key)
         return false;
     switch (key.key()) {
     case Qt::Key_Return:
-    case Qt::Key_Enter:
+    case Qt::Key_Enter: return !(key.modifiers() & Qt::ShiftModifier); // which runs a notebook's cell and goes on
     case Qt::Key_Escape:
     case Qt::Key_Space:
     case Qt::Key_Tab:
