@@ -53,10 +53,16 @@ std::function<void()> PostgreSQLPipeline::ending() const
     return endingStatement(m_connection.m_canceller, m_connection.leaving, m_owner);
 }
 
+void PostgreSQLPipeline::requestAnswers()
+{
+    if (!PQsendFlushRequest(m_connection.m_handle.get()))
+        throw m_connection.failure(nullptr);
+}
+
 void PostgreSQLPipeline::flush()
 {
-    PGconn *handle = m_connection.m_handle.get();
-    if (!PQsendFlushRequest(handle) || PQflush(handle) < 0)
+    requestAnswers();
+    if (PQflush(m_connection.m_handle.get()) < 0)
         throw m_connection.failure(nullptr);
 }
 

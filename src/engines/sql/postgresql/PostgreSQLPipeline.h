@@ -23,7 +23,9 @@ public:
     void sendToParse(const QString &sql, const std::stop_token &stop);
     /// For a statement that only has to succeed: `receive` passes over its answer.
     void sendAside(const QString &sql, const std::stop_token &stop);
-    /// The server keeps back no answer to what was sent so far.
+    /// The server will keep back no answer to what came so far. Goes out with what follows.
+    void requestAnswers();
+    /// As above, and at once.
     void flush();
     void sync();
 

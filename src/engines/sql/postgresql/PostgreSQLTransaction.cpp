@@ -24,6 +24,8 @@ PostgreSQLTransaction::PostgreSQLTransaction(PostgreSQLConnection &connection, A
     for (const QString &setting : settings)
         sendAside(setting);
     send(PostgreSQLConnection::geometriesQuery);
+    if (m_isSavepoint) // no stop ends the wait for its answer, which must not come only with that of a slow query
+        m_pipeline->requestAnswers();
 }
 
 PostgreSQLTransaction::~PostgreSQLTransaction()

@@ -162,11 +162,13 @@ TEST_F(PostgreSQLEngineTest, LeavesTheUsersTransactionOpenAndWritable)
     EXPECT_EQ(failureOf([&] { wait(engine->executeTransaction({ { "DELETE FROM t" } })); }),
               "Query failed: A transaction is open on this connection. Commit it or roll it back first.");
 
-    std::stop_source stop;
-    const auto sleeping = engine->executeReadOnly("SELECT pg_sleep(600)", stop.get_token());
-    ASSERT_TRUE(eventually([&] { return isSleeping(); }));
-    stop.request_stop();
-    EXPECT_EQ(failureOf([&] { wait(sleeping); }), "Query was cancelled");
+    for (const auto read : { &PostgreSQLEngine::executeReadOnly, &PostgreSQLEngine::executeOwnQuery }) {
+        std::stop_source stop;
+        const auto sleeping = ((*engine).*read)("SELECT pg_sleep(600)", stop.get_token());
+        ASSERT_TRUE(eventually([&] { return isSleeping(); }));
+        stop.request_stop();
+        EXPECT_EQ(failureOf([&] { wait(sleeping); }), "Query was cancelled");
+    }
 
     // One that has failed is still theirs to mend.
     failureOfRunning("SAVEPOINT mine; SELECT 1 / 0");
