@@ -270,6 +270,52 @@ TEST_F(TerminalWindow, AClientGetsATerminalOfItsOwnForWhichAnUnusedOneMakesRoom)
     EXPECT_THAT(tabTitles(), ElementsAre("Untitled", "Terminal", "Terminal", "Terminal"));
 }
 
+TEST_F(TerminalWindow, AClientGoesToTheWindowsConnectionUnlessItsTerminalWasOpenedForAnother)
+{
+    const auto saveAs = [](const QString &name) {
+        auto [connection, password] = PostgreSQLServer::createDatabase();
+        connection.name = name;
+        save(connection, password);
+        return connection.database;
+    };
+    const QString north = saveAs("North"), south = saveAs("South");
+    start();
+    const auto database = [this] {
+        connectVia("psql");
+        return ask("SELECT current_database() \\g (format=unaligned tuples_only) %1");
+    };
+    connectTo("North");
+    press("Ctrl+J");
+    EXPECT_EQ(database(), north);
+    connectTo("South");
+    EXPECT_EQ(database(), south) << "from the drawer, whose client is still in North";
+    clickButton(window, "Hide drawer");
+    openTerminalFor("North");
+    ASSERT_TRUE(eventually([this] { return tabTitles().size() == 3 && !drawer().content()->isVisible(); }));
+    activate();
+    EXPECT_EQ(database(), north);
+    EXPECT_EQ(database(), north) << "from that client";
+}
+
+TEST_F(TerminalWindow, TheDrawerOpensWithAShellAfterItsProgramHasEnded)
+{
+    saveOrchard("North");
+    start();
+    connectTo("North");
+    auto *filter = window->findChild<QLineEdit *>("schemaFilter");
+    filter->setFocus();
+    press("Ctrl+J");
+    const QString first = shellPid();
+    type("exit");
+    press("Return");
+    ASSERT_TRUE(eventually(
+        [this] { return terminalText(window->findChild<RestartableTerminalView *>()).contains("Process exited"); }));
+    press("Ctrl+J");
+    EXPECT_TRUE(filter->hasFocus());
+    press("Ctrl+J");
+    EXPECT_NE(shellPid(), first);
+}
+
 TEST_F(TerminalWindow, AShellDoesNotGetTheKeysForAClientThatHasNoPlaceYet)
 {
     start();

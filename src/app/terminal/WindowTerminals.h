@@ -32,12 +32,15 @@ private:
     Connection forNewTerminal(const Connection &connection) const;
     TerminalPane *drawerContent();
     void showDrawer();
+    void closeEndedProgram();
 
     Services &m_services;
     MainWindowController &m_window;
     TerminalCoordinator &m_coordinator;
     /// Each stays for good, since a terminal may use it at any time, and another user of this machine could take its port.
     QList<std::pair<Connection, std::shared_ptr<LoginRelay>>> m_relays;
+    /// Terminals whose client was started for the connection that the window had.
+    QSet<QUuid> m_windowsClients;
     SidePane &m_drawer = m_window.drawer();
     TerminalPane *m_drawerContent = nullptr;
     QPointer<QWidget> m_focusBeforeDrawer;
