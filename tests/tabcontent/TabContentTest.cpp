@@ -351,6 +351,8 @@ TEST_F(ChangingConnections, AnotherProgramTakesTheKeyboardFromNobody)
     connectTo(shop);
     const auto before = current();
     type();
+    int turns = 0;
+    QObject::connect(container, &TabContentContainer::turnedToTab, [&turns] { ++turns; });
     const auto connectFromOutside = [this](const QUuid &id) { connectTo(id, [] { }, ConnectOrigin::outside); };
     connectFromOutside(billing);
     bool hasPaused = false;
@@ -362,6 +364,7 @@ TEST_F(ChangingConnections, AnotherProgramTakesTheKeyboardFromNobody)
     type();
     EXPECT_TRUE(comesUp(billing));
     EXPECT_TRUE(beside->hasFocus());
+    EXPECT_EQ(turns, 0) << "a click on Run may still be meant for the tab before";
 
     const QPointer form = new Sheet("Value", current());
     auto *value = new QLineEdit;

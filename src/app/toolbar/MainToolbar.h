@@ -18,6 +18,8 @@ public:
 
     /// Turns Run into Stop.
     void setExecuting(bool isExecuting);
+    /// The user has turned to another tab, whatever runs in the one before.
+    void forgetRun();
     void setSidebarWidth(int width);
 
 protected:

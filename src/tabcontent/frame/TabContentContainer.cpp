@@ -130,6 +130,8 @@ void TabContentContainer::refresh()
     if (m_currentChild == previous)
         return;
     reportExecuting();
+    if (!m_switchGuard->isLate())
+        emit turnedToTab();
     // Comes last, because the content may open or promote tabs, which leads here again.
     if (m_currentChild)
         m_currentChild->didAppear();

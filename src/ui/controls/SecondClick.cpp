@@ -46,10 +46,12 @@ public:
             m_late.setRemainingTime(isUnderPointer ? 1000 : QApplication::doubleClickInterval());
     }
 
+    void forget() { m_late = {}; }
+
     bool eventFilter(QObject *, QEvent *event) override
     {
         if (event->type() == QEvent::Leave)
-            m_late = {};
+            forget();
         return !m_late.hasExpired()
             && (event->type() == QEvent::MouseButtonPress || event->type() == QEvent::MouseButtonDblClick);
     }
@@ -133,11 +135,15 @@ bool isHeldReturn(const QKeyEvent &event) { return event.isAutoRepeat() && isRet
 
 void ignoreSecondClick(QAbstractButton *button) { button->installEventFilter(new SecondClickFilter(button)); }
 
-void setMeansStop(QAbstractButton *button, bool meansStop)
+static LateStopFilter *lateStopFilterOf(QAbstractButton *button)
 {
     auto *filter = button->findChild<QObject *>(LateStopFilter::name, Qt::FindDirectChildrenOnly);
-    static_cast<LateStopFilter *>(filter ? filter : new LateStopFilter(button))->setStop(meansStop);
+    return static_cast<LateStopFilter *>(filter ? filter : new LateStopFilter(button));
 }
+
+void setMeansStop(QAbstractButton *button, bool meansStop) { lateStopFilterOf(button)->setStop(meansStop); }
+
+void forgetStop(QAbstractButton *button) { lateStopFilterOf(button)->forget(); }
 
 void endHeldKeysWithTheirControl() { addEventFilter(EventFilter::heldKey, new HeldKeyFilter(qApp)); }
 
