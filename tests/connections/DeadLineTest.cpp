@@ -1,6 +1,7 @@
 #include "connections/ConnectionManager.h"
 #include "model/engine/SessionWork.h"
 #include "support/CuttingRelay.h"
+#include "support/LoopbackClient.h"
 #include "support/MariaDBServer.h"
 #include "support/PostgreSQLServer.h"
 #include "support/SSHServer.h"
@@ -60,6 +61,7 @@ TEST(DeadLine, IsNoticedWhetherOrNotAQueryWaitsForItAndAStopEndsTheWait)
     FarSession direct(database), mysql(MariaDBServer::createDatabase()),
         tunnelled(database, SSHServer::shared().passwordLogin()), idle(database);
     idle.fallSilent();
+    const auto port = tunnelled.manager.tunnels().hold(tunnelled.manager.activeConnection()->id);
     std::stop_source stop;
     std::vector<QFuture<QueryResult>> queries;
     for (FarSession *session : { &direct, &mysql, &tunnelled }) {
@@ -81,6 +83,8 @@ TEST(DeadLine, IsNoticedWhetherOrNotAQueryWaitsForItAndAStopEndsTheWait)
         EXPECT_EQ(session->run("SELECT 1").rowCount, 1);
         EXPECT_FALSE(session->manager.isSessionOutOfReach());
     }
+    EXPECT_TRUE(eventually([port] { return !failureOf([port] { LoopbackClient { *port }; }).isEmpty(); }))
+        << "a client in a terminal would wait for it";
 }
 
 TEST(DeadLine, ThatComesBackStillHasTheTransactionThoughAPageWasGivenUpMeanwhile)

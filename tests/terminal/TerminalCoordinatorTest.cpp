@@ -292,6 +292,16 @@ TEST_F(Terminals, MariaDBsClientTakesTheTunnelAndChecksTheCertificate)
     qunsetenv("SSL_CERT_FILE");
 }
 
+TEST_F(Terminals, MariaDBsClientDoesNotGoOnInANewSessionOnceItsTunnelHasBroken)
+{
+    auto [connection, password] = MariaDBServer::createDatabase();
+    connection.sshConfig = SSHConfig();
+    open(CliPreset::mysql, { connection, password, quint16(connection.port) });
+    for (const char *statement : { "KILL connection_id();", "SELECT 1;", "SELECT 2;" })
+        type(statement);
+    shown("gone away\nMariaDB");
+}
+
 TEST_F(Terminals, MariaDBsClientGivesAServerWithoutTLSNoPassword)
 {
     const auto packet

@@ -76,13 +76,13 @@ static auto wayTo(const Connection &connection)
 }
 
 /// Throws Error while it is not open.
-quint16 WindowTerminals::tunnelPort(const Connection &connection) const
+std::shared_ptr<const quint16> WindowTerminals::tunnelPort(const Connection &connection) const
 {
     const auto &open = m_services.connections.activeConnection();
-    const auto port = m_services.connections.tunnels().localPort(connection.id);
+    const auto port = m_services.connections.tunnels().hold(connection.id);
     if (!port || !open || wayTo(*open) != wayTo(connection))
         throw Error(QString("The SSH tunnel of %1 is not open. Connect to it, then try again.").arg(connection.name));
-    return *port;
+    return port;
 }
 
 quint16 WindowTerminals::relayPort(const Connection &connection)

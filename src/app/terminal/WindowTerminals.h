@@ -27,7 +27,7 @@ public:
 private:
     QCoro::Task<TerminalLogin> logInTo(Connection connection);
     QCoro::Task<TerminalLogin> logInClientTo(Connection connection);
-    quint16 tunnelPort(const Connection &connection) const;
+    std::shared_ptr<const quint16> tunnelPort(const Connection &connection) const;
     quint16 relayPort(const Connection &connection);
     Connection forNewTerminal(const Connection &connection) const;
     TerminalPane *drawerContent();

@@ -17,7 +17,7 @@ public:
     /// time-out, or 30 seconds. Throws SSHTunnelError or UserCancelled, and then releases all that it opened.
     QCoro::Task<> start(SSHConfig server, std::optional<QString> secret, HostKeyPrompt prompt, std::stop_token stop);
 
-    quint16 localPort() const { return m_localPort; }
+    const quint16 &localPort() const { return m_localPort; }
 
     /// To the SSH server.
     std::shared_ptr<const ServerLine> line() const { return m_line; }

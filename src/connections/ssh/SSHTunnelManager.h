@@ -24,13 +24,16 @@ public:
     /// Gives a tunnel another identifier and stops the one that had it. Does nothing when `from` has no tunnel.
     void adoptTunnel(const QUuid &from, const QUuid &to);
 
-    /// Returns when the port is closed. An identifier without a tunnel is no error.
+    /// Returns when the port is closed. A tunnel that is held ends with the last hold instead, unless its server is out of
+    /// reach. An identifier without a tunnel is no error.
     QCoro::Task<> closeTunnel(QUuid tunnelID);
 
     /// To the SSH server; null without the tunnel.
     std::shared_ptr<const ServerLine> line(const QUuid &tunnelID) const;
     /// Of a tunnel that is alive.
     std::optional<quint16> localPort(const QUuid &tunnelID) const;
+    /// The same, and holds the tunnel for a client that must not lose it. Null without one.
+    std::shared_ptr<const quint16> hold(const QUuid &tunnelID) const;
     /// Why the SSH server did not take the tunnel's latest client to its destination, if it did not.
     std::optional<SSHTunnelError> refusal(const QUuid &tunnelID) const;
 

@@ -28,8 +28,8 @@ bool mySQLServerHasTLS(const Connection &connection, const std::stop_token &stop
 /// the password would go where others can read it.
 class LoginRelay {
 public:
-    /// Of the server's tunnel at this moment. Throws Error, which the client gets to read.
-    using TunnelPort = std::function<quint16()>;
+    /// Of the server's tunnel at this moment, which each client then holds. Throws Error, which the client gets to read.
+    using TunnelPort = std::function<std::shared_ptr<const quint16>()>;
 
     /// Whether the clients of its engine are less careful with a password than this program.
     static bool isNeeded(const Connection &connection, bool isTunnelled);
@@ -42,6 +42,8 @@ public:
     quint16 port() const;
 
 private:
+    /// The latest first. While a client holds one, it also takes others, such as one that cancels a query.
+    QList<std::weak_ptr<const quint16>> m_tunnels;
     std::stop_source m_stop;
     std::unique_ptr<QTcpServer> m_server;
     QThread m_thread;
