@@ -8,7 +8,11 @@
 #include "tabcontent/SQLTabViewController.h"
 #include "tabcontent/frame/TabContentContainer.h"
 #include "tabs/TabsCoordinator.h"
+#include "ui/Commands.h"
 
+#include <QApplication>
+#include <QFileDialog>
+#include <QMenu>
 #include <QPlainTextEdit>
 
 namespace {
@@ -72,4 +76,20 @@ TEST_F(NotebookTab, NoKeyRunsACellWhileAnotherConnectionOpens)
     notifications().post(brindleConnectionFailed, {});
     press();
     EXPECT_EQ(notebook->document().cells.size(), 2);
+}
+
+TEST_F(NotebookTab, AsksBeforeItsExportIsGivenUp)
+{
+    cell()->setPlainText(QString("SELECT 1;\n").repeated(100'000)); // which takes its time
+    cell()->setFocus();
+    ASSERT_TRUE(dispatchCommand(Command::exportResults));
+    chooseMenuItem(qobject_cast<QMenu *>(QApplication::activePopupWidget()), "Export as HTML…");
+    auto *panel = qobject_cast<QFileDialog *>(waitForSheet());
+    panel->setDirectory(TestRun::makeFolder());
+    clickButton(panel, "&Save");
+    ASSERT_TRUE(eventually([this] { return contents.currentChild()->isExporting(); }));
+    auto isClosed = tabs.removeTab(tabs.activeTab()->id);
+    EXPECT_TRUE(visibleTexts(waitForSheet()).contains("Stop the running export?"));
+    clickButton(waitForSheet(), "Cancel");
+    EXPECT_FALSE(wait(std::move(isClosed)));
 }

@@ -58,7 +58,7 @@ QList<Question> TabContentContainer::questionsOf(const QUuid &tabId, Occasion oc
     QList<Question> questions;
     if (controller->isExporting()) {
         questions << Question { "Stop the running export?",
-                                "A result of this tab is still being written, and its file would be missing."
+                                "This tab is still writing a file, which would be missing or stay the old one."
                                     + controller->whereabouts(),
                                 "Stop" };
     }
