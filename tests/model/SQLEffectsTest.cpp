@@ -145,6 +145,7 @@ TEST(SQLEffects, KnowWhatASessionIsGivenThatNoOtherCanBe)
         { postgresql, "SELECT temp FROM weather", false },
         { postgresql, "SET app.tenant = 5", true },
         { postgresql, "SET search_path = shop", false },
+        { postgresql, "SET LOCAL app.tenant = 5", false },
         { mysql, "CREATE OR REPLACE TEMPORARY TABLE t (id int)", true },
         { mysql, "SET @id = 5", true },
         { mysql, "SET autocommit = 0", true },

@@ -243,7 +243,8 @@ static bool furnishesSession(const Tokens &statement, DatabaseType dialect)
     const SQLToken next = statement.value(statement.value(1).isWord(u"SESSION") ? 2 : 1);
     switch (dialect) {
     case DatabaseType::postgresql: // that of an application: the server does not list it
-        return command.isWord(u"SET") && (statement.value(2).isSymbol('.') || statement.value(3).isSymbol('.'));
+        return command.isWord(u"SET") && !next.isWord(u"LOCAL")
+            && (statement.value(2).isSymbol('.') || statement.value(3).isSymbol('.'));
     case DatabaseType::mysql:
         return command.isWord(u"SET")
             && !next.isAnyWord({ u"ROLE", u"NAMES", u"PASSWORD", u"GLOBAL", u"PERSIST", u"TRANSACTION" });

@@ -47,7 +47,7 @@ QStringList MySQLEngine::choicesMade() const
 {
     QStringList choices;
     // There is none once it was dropped.
-    if (const QString database = m_connection->database(); !database.isEmpty() && database != m_login.database)
+    if (const QString database = m_connection->database(); !database.isEmpty() && database != m_firstDatabase)
         choices << "USE " + SQLMutationBuilder(DatabaseType::mysql).quoteIdentifier(database);
     if (!m_connection->roleChoice.isEmpty())
         choices << m_connection->roleChoice;
@@ -75,7 +75,8 @@ QFuture<void> MySQLEngine::connect(std::stop_token stop)
         m_leaving.reset();
         m_connection.emplace(m_login, stop).leaving = &m_leaving;
         noteSession(m_connection->socket(), m_connection->sessionNumber());
-        noteDatabase(m_connection->database());
+        m_firstDatabase = m_connection->database();
+        noteDatabase(m_firstDatabase);
         m_listedNumber = m_connection->listedNumber();
     });
 }
