@@ -208,6 +208,7 @@ TEST(LoginRelay, KeepsItsPortWhileItsTunnelComesAndGoes)
     tunnel = std::make_shared<quint16>(database.connection.port);
     EXPECT_EQ(answer(), "in");
     const std::weak_ptr<const quint16> held = tunnel;
+    ASSERT_TRUE(eventually([&] { return held.use_count() == 1; })) << "that client has ended";
     {
         const LoopbackClient other(relay.port());
         ASSERT_TRUE(eventually([&] { return held.use_count() > 1; }));
