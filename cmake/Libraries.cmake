@@ -41,6 +41,8 @@ set_property(TARGET PkgConfig::pq PROPERTY INTERFACE_LINK_LIBRARIES pq)
 set_property(TARGET PkgConfig::mariadb PROPERTY INTERFACE_LINK_LIBRARIES mariadb)
 set_property(TARGET PkgConfig::mongoc PROPERTY INTERFACE_LINK_LIBRARIES mongoc-1.0 bson-1.0)
 set_property(TARGET PkgConfig::secret PROPERTY INTERFACE_LINK_LIBRARIES secret-1 gio-2.0 gobject-2.0 glib-2.0)
+# Linked into the programs: what is written in C++ cannot be loaded at first use.
+set_property(TARGET PkgConfig::yaml PROPERTY INTERFACE_LINK_LIBRARIES -l:libyaml-cpp.a)
 # Where tests and benchmarks find those that we build ourselves.
 set(CMAKE_BUILD_RPATH ${BRINDLE_CACHE}/lib)
 
