@@ -65,6 +65,32 @@ TEST_F(LocalDatabaseDestination, IsSavedWithItsPasswordAndDeletedEvenWhileInUse)
     wait(discardProvisionedDestination(destination));
 }
 
+TEST_F(LocalDatabaseDestination, IsDeletedWhileTheServerVacuumsThereAlsoWithoutASuperusersRights)
+{
+    const auto setUp = [this](const QString &change) {
+        query(server, "ALTER SYSTEM " + change);
+        query(server, "SELECT pg_reload_conf()");
+    };
+    setUp("SET autovacuum_naptime = 1");
+    query(server, "CREATE ROLE developer CREATEDB LOGIN PASSWORD 'secret'");
+    TestDatabase login = server;
+    login.connection.user = "developer";
+    const auto destination = newDatabaseOn(login);
+    queryIn(destination, R"(CREATE TABLE t WITH (autovacuum_vacuum_cost_delay = 100, autovacuum_vacuum_cost_limit = 1,
+        autovacuum_vacuum_insert_threshold = 0) AS SELECT generate_series(1, 99999))");
+    const auto visitor = PostgreSQLServer::connectedEngine({ destination.connection, destination.password });
+    EXPECT_TRUE(eventually([&] {
+        return query(server,
+                     "SELECT count(*) FROM pg_stat_activity WHERE backend_type = 'autovacuum worker' AND datname = '"
+                         + destination.connection.database + "'")
+            == "1";
+    }));
+    wait(discardProvisionedDestination(destination));
+    EXPECT_EQ(databases(), before);
+    query(server, "DROP ROLE developer");
+    setUp("RESET autovacuum_naptime");
+}
+
 TEST_F(LocalDatabaseDestination, WhatAKilledProgramHasLeftIsDroppedTheNextTime)
 {
     KeyRing::use();
