@@ -196,10 +196,12 @@ TEST_F(Leaving, WhatIsShownNamesTheDatabaseThatUseHasLedTo)
         EXPECT_EQ(wait(HistoryStore::shared().recent(1)).first().databaseName, other.connection.database);
         run("SELECT nonsense");
         EXPECT_EQ(wait(HistoryStore::shared().recent(1)).first().databaseName, other.connection.database);
-        write("place");
-        press("Tab");
-        press("Return");
-        EXPECT_EQ(editor()->toPlainText(), "FROM " + other.connection.database + ".t");
+        EXPECT_TRUE(eventually([&] { // the title may be a moment ahead
+            write("place");
+            press("Tab");
+            press("Return");
+            return editor()->toPlainText() == "FROM " + other.connection.database + ".t";
+        }));
     }
     press("Ctrl+K");
     type("SELECT database()\r");

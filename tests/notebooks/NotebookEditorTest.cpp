@@ -359,6 +359,7 @@ TEST_F(NotebookEditor, AQuickHandRunsNothingOnAfterAFailureThatItCannotHaveSeen)
     runCells({ 2 }); // again
     EXPECT_TRUE(eventually([this] { return cell(2).result.has_value(); }));
     runCells({ 0 });
+    waitUntilIdle();
     noticeFailure();
     runCells({ 2 });
     waitUntilIdle();
