@@ -1,11 +1,11 @@
 #include "engines/sql/mysql/MySQLExecution.h"
 
 #include "engines/sql/LostConnection.h"
-#include "engines/sql/mysql/SplitSQLStatements.h"
 #include "model/editing/SQLMutationBuilder.h"
 #include "model/engine/ScriptProgress.h"
 #include "model/sql/SQLEffects.h"
 #include "model/sql/SQLNames.h"
+#include "model/sql/SplitSQLStatements.h"
 #include "platform/Log.h"
 
 #include <QElapsedTimer>

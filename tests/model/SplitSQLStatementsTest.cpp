@@ -1,4 +1,4 @@
-#include "engines/sql/mysql/SplitSQLStatements.h"
+#include "model/sql/SplitSQLStatements.h"
 
 #include "support/Testing.h"
 

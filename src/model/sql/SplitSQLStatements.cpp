@@ -1,4 +1,4 @@
-#include "engines/sql/mysql/SplitSQLStatements.h"
+#include "model/sql/SplitSQLStatements.h"
 
 #include "model/sql/SQLLexer.h"
 
@@ -64,7 +64,7 @@ private:
                 m_openBlocks.removeLast();
             else
                 m_openBlocks << Block::statements;
-        } else if (m_token.isAnyWord({ u"WHEN", u"ELSEIF" })) {
+        } else if (isInBlock() && m_token.isAnyWord({ u"WHEN", u"ELSEIF" })) { // else it says when a trigger fires
             m_openBlocks << Block::condition;
         } else if (m_token.isWord(u"BEGIN") && m_token.depth == 0) {
             m_openBlocks << Block::statements;
@@ -88,7 +88,7 @@ private:
 
 }
 
-QList<QStringView> splitSQLStatements(QStringView script)
+QList<QStringView> splitSQLStatements(QStringView script, DatabaseType dialect)
 {
     QList<QStringView> statements;
     qsizetype start = 0;
@@ -101,7 +101,7 @@ QList<QStringView> splitSQLStatements(QStringView script)
         statement = {};
     };
 
-    SQLLexer lexer(script, DatabaseType::mysql);
+    SQLLexer lexer(script, dialect);
     while (const auto token = lexer.next()) {
         if (token->isComment())
             continue;
