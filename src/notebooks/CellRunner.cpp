@@ -115,7 +115,10 @@ QCoro::Task<> CellRunner::runSQL(NotebookCell cell, StillSo isTextSame)
     };
     const auto report = co_await awaitFor(this, runsOf(cell.id).run.run(engine, { cell.source, question }, execute));
     // MySQL answers each statement apart. As with the other engines, a cell shows the last answer and counts all changes.
-    finish(start, cell, connection, report, report.answer ? std::optional(asOneResult(*report.answer)) : std::nullopt);
+    auto answer = report.answer ? std::optional(asOneResult(*report.answer)) : std::nullopt;
+    if (answer && !report.message.isEmpty())
+        answer->warnings.add(report.message);
+    finish(start, cell, connection, report, answer);
 }
 
 QCoro::Task<> CellRunner::runMongoShell(NotebookCell cell, QString database, StillSo isTextSame)

@@ -181,6 +181,7 @@ QCoro::Task<> SQLTabViewController::runSQL(QString sql)
         const RunOutcome outcome = run.outcomeOf(*report.answer);
         results().showStatementResults(outcome.results, outcome.reachedRowLimit, nameOf(sql, isTextSame));
         showSummary(*m_toasts, outcome, nameOf(sql, isTextSame));
+        showRefusal(report.message);
     } else if (report.end == RunEnd::refused) {
         showRefusal(report.message);
     } else {

@@ -93,6 +93,23 @@ TEST_F(UserRuns, ASecondPressDoesNotPassOverWhatANewSessionLacks)
     }
 }
 
+TEST_F(UserRuns, WhatPreparesTheNextRunTellsWhatANewSessionLacksAndIsNotRefused)
+{
+    const auto failing = [](auto) -> int { throw DatabaseError::queryFailed("no"); };
+    const QString loss = "It lacks the temporary tables of the one before.";
+    const QString note = "This ran in a new session, which began like this: " + loss;
+    for (const QString text : { "BEGIN", "BEGIN; DELETE FROM people", "SET search_path = shop" }) {
+        engine->work().setLoss(loss);
+        const auto report = wait(run([](auto) { return 7; }, { text }));
+        EXPECT_EQ(report.answer, 7) << text;
+        EXPECT_EQ(report.message, note);
+        EXPECT_EQ(wait(run([](auto) { return 8; }, { "DELETE FROM people" })).answer, 8);
+        engine->work().setLoss(loss);
+        EXPECT_THAT(wait(run(failing, { text + " --" })).message.toStdString(),
+                    testing::EndsWith("\n\n" + note.toStdString()));
+    }
+}
+
 TEST_F(UserRuns, OfWhatOnlyReadsALostAnswerLeavesNothingOpen)
 {
     const auto unconfirmed = [](auto) -> int { throw DatabaseError::cancelUnconfirmed(true); };

@@ -19,7 +19,8 @@ template <typename Answer = void> struct RunReport;
 
 template <> struct RunReport<void> {
     RunEnd end = RunEnd::refused;
-    /// For the user. Empty when it is done, and where they know already: they said no, or pressed twice.
+    /// For the user. Empty where they know already: they said no, or pressed twice. When it is done, it can only say what
+    /// the session lacks.
     QString message {};
     /// Where it may only read: it would change something, and nothing has happened.
     bool wouldChange = false;

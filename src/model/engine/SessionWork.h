@@ -77,7 +77,8 @@ public:
     /// It may have ended long ago, and a relay on the way has forgotten this session.
     bool isStopOverdue() const { return !m_isBeingUndone && Clock::now() > m_endOfStop.load(); }
 
-    /// What the session before had that this one lacks. The first text that the user runs is refused for it.
+    /// What the session before had that this one lacks. The first text that the user runs is refused for it, or tells it
+    /// with its outcome.
     void setLoss(const QString &loss) { m_loss = loss; }
     const QString &loss() const { return m_loss; }
     QString takeLoss() { return std::exchange(m_loss, {}); }
