@@ -13,7 +13,8 @@ struct ConnectOptions {
     Asker asker {};
     /// For a connection that is still being described: gives it as it was saved. Called once the session is open.
     std::function<QCoro::Task<Connection>()> save {};
-    /// The user has chosen it among all, and wants to be where it leads. Else they go on where they were on it.
+    /// The user has chosen it among all, and goes on where they were on it; who chooses the open one again wants to be where
+    /// it leads. Without a choice it is the other way round: a reconnect goes on, and `brin` opens it anew.
     bool isChosen = false;
 };
 

@@ -226,12 +226,18 @@ TEST_F(Switcher, ChoosingTheOpenConnectionAgainLeadsBackToIt)
               ASSERT_TRUE(eventually([this] { return findButton(sidebar, "&Reconnect"); }));
               clickButton(sidebar, "&Reconnect");
           } },
+        { "",
+          [&] {
+              wait(manager.disconnect());
+              sidebar->offerToReconnect(shop.id);
+              clickButton(sidebar, "&Reconnect");
+          } },
     };
     for (const auto &[loss, connect] : ways) {
         run("SET search_path = elsewhere");
         const auto before = manager.activeEngine();
         connect();
-        ASSERT_TRUE(eventually([&] { return manager.activeEngine() != before; }));
+        ASSERT_TRUE(eventually([&] { return manager.activeEngine() && manager.activeEngine() != before; }));
         EXPECT_EQ(manager.activeEngine()->work().takeLoss(), loss);
         EXPECT_EQ(run("SHOW search_path"), loss.isEmpty() ? "elsewhere" : "\"$user\", public");
     }

@@ -245,9 +245,12 @@ static bool furnishesSession(const Tokens &statement, DatabaseType dialect)
     case DatabaseType::postgresql: // that of an application: the server does not list it
         return command.isWord(u"SET") && !next.isWord(u"LOCAL")
             && (statement.value(2).isSymbol('.') || statement.value(3).isSymbol('.'));
-    case DatabaseType::mysql:
-        return command.isWord(u"SET")
+    case DatabaseType::mysql: {
+        const auto isComma = [](const SQLToken &token) { return token.isSymbol(','); };
+        const bool isChoice = next.isWord(u"AUTOCOMMIT") && std::ranges::none_of(statement, isComma);
+        return command.isWord(u"SET") && !isChoice
             && !next.isAnyWord({ u"ROLE", u"NAMES", u"PASSWORD", u"GLOBAL", u"PERSIST", u"TRANSACTION" });
+    }
     default:
         return command.isAnyWord({ u"ATTACH", u"PRAGMA" })
             && effectsOf(statement, dialect).trace != SQLEffects::Trace::none;

@@ -46,13 +46,15 @@ auto MySQLEngine::beginUsersText()
 QStringList MySQLEngine::choicesMade() const
 {
     QStringList choices;
+    if (!m_connection->roleChoice.isEmpty()) // which the database may need
+        choices << m_connection->roleChoice;
     // There is none once it was dropped.
     if (const QString database = m_connection->database(); !database.isEmpty() && database != m_firstDatabase)
         choices << "USE " + SQLMutationBuilder(DatabaseType::mysql).quoteIdentifier(database);
-    if (!m_connection->roleChoice.isEmpty())
-        choices << m_connection->roleChoice;
     if (m_connection->isReadOnly)
         choices << "SET SESSION TRANSACTION READ ONLY";
+    if (m_connection->hasAutocommit() != m_beganWithAutocommit)
+        choices << QString("SET autocommit = %1").arg(m_connection->hasAutocommit());
     return choices;
 }
 
@@ -77,6 +79,7 @@ QFuture<void> MySQLEngine::connect(std::stop_token stop)
         noteSession(m_connection->socket(), m_connection->sessionNumber());
         m_firstDatabase = m_connection->database();
         noteDatabase(m_firstDatabase);
+        m_beganWithAutocommit = m_connection->hasAutocommit();
         m_listedNumber = m_connection->listedNumber();
     });
 }

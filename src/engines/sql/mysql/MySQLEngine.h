@@ -72,6 +72,7 @@ private:
     std::optional<MySQLConnection> m_connection;
     /// Where the login has led, as the server writes it: it may have made the name lower case.
     QString m_firstDatabase;
+    bool m_beganWithAutocommit = true;
     /// The latest text of the user has failed, or the server has warned of something. They may still ask for it, but not
     /// once tables have been read there.
     bool m_hasWarnings = false;
