@@ -17,7 +17,7 @@ TEST(SplitSQLStatements, CutsWhereTheServerSeesASemicolon)
         { "SELECT 'a; SELECT 2", { "SELECT 'a; SELECT 2" } },
     };
     for (const auto &[script, statements] : cases)
-        EXPECT_THAT(splitSQLStatements(script), testing::ElementsAreArray(statements)) << script;
+        EXPECT_THAT(splitSQLStatements(script, DatabaseType::mysql), testing::ElementsAreArray(statements)) << script;
 }
 
 TEST(SplitSQLStatements, LeavesTheBodyOfARoutineWhole)
@@ -46,6 +46,7 @@ TEST(SplitSQLStatements, LeavesTheBodyOfARoutineWhole)
         "CREATE PROCEDURE r(a INT) REPEAT SET a = a - 1; UNTIL a < 0 END REPEAT",
         "CREATE PROCEDURE r() BEGIN FOR i IN 1..3 DO SET @a = i; END FOR; INSERT INTO s (begin, end) VALUES (1, 2); "
         "END",
+        "CREATE FUNCTION shop.repeat(a INT) RETURNS INT RETURN a",
         "CREATE FUNCTION f(a INT) RETURNS INT RETURN IF(a, REPEAT('a', 2), CASE WHEN IF(a, 1, 2) THEN 3 END)",
         "BEGIN NOT ATOMIC SET @a = 1; SET @b = 2; END",
         "IF @a THEN SET @a = 1; SET @b = 2; END IF",
@@ -55,5 +56,6 @@ TEST(SplitSQLStatements, LeavesTheBodyOfARoutineWhole)
     };
     QStringList script;
     std::ranges::copy(statements, std::back_inserter(script));
-    EXPECT_EQ(splitSQLStatements(script.join(";\n")), QList<QStringView>(script.begin(), script.end()));
+    EXPECT_EQ(splitSQLStatements(script.join(";\n"), DatabaseType::mysql),
+              QList<QStringView>(script.begin(), script.end()));
 }

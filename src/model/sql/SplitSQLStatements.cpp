@@ -47,7 +47,8 @@ private:
             return Kind::holdsStatements;
         const bool isOfDefiner
             = m_token.kind != SQLToken::Kind::word || m_previous.isSymbol('=') || m_previous.isSymbol('@');
-        const bool leavesOpen = isOfDefiner || m_token.isAnyWord({ u"OR", u"REPLACE", u"DEFINER", u"AGGREGATE" });
+        const bool leavesOpen
+            = isOfDefiner || m_token.isAnyWord({ u"OR", u"REPLACE", u"DEFINER", u"AGGREGATE", u"TEMP", u"TEMPORARY" });
         return leavesOpen ? Kind::unknown : Kind::other;
     }
 
@@ -76,7 +77,7 @@ private:
             m_openBlocks << Block::statements;
         } else if (m_token.isAnyWord({ u"CASE", u"REPEAT" })) {
             m_openBlocks << Block::endsAnywhere;
-        } else if (m_token.isSymbol('(') && m_previous.isWord(u"REPEAT")) {
+        } else if (m_token.isSymbol('(') && m_previous.isWord(u"REPEAT") && !m_beforePrevious.isSymbol('.')) {
             m_openBlocks.removeLast(); // the function
         }
     }

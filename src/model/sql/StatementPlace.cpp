@@ -1,5 +1,6 @@
 #include "model/sql/StatementPlace.h"
 
+#include "model/sql/SplitSQLStatements.h"
 #include "model/sql/SQLEffects.h"
 
 using Tokens = QList<SQLToken>;
@@ -11,7 +12,8 @@ bool takesStatement(const Tokens &tokens)
 {
     const SQLToken &first = tokens.first(), &last = tokens.last();
     if (last.depth > 0 || last.isSymbol('(') || !last.isTerminated
-        || last.isAnyWord({ u"AS", u"UNION", u"ALL", u"DISTINCT", u"EXCEPT", u"INTERSECT", u"MINUS", u"FOR" }))
+        || last.isAnyWord({ u"AS", u"UNION", u"ALL", u"DISTINCT", u"EXCEPT", u"INTERSECT", u"MINUS", u"FOR", u"ROW",
+                            u"DO", u"ALSO", u"INSTEAD" }))
         return true;
     const auto isMainWord = [](const SQLToken &token) {
         return token.depth == 0
@@ -41,6 +43,38 @@ QString withSemicolon(QString statement, DatabaseType dialect)
     code.removeIf(std::mem_fn(&SQLToken::isComment));
     const bool isOpen = !code.isEmpty() && !code.last().isSymbol(';');
     return isOpen ? statement.insert(code.last().end(), ';') : statement;
+}
+
+/// Whether what takes the place of `replaced` is a part of the same statement as what stays around it. A semicolon in there
+/// is one of a body.
+static bool isPartOf(const Tokens &before, const Tokens &replaced, const Tokens &behind, DatabaseType dialect)
+{
+    const auto isSemicolon = [](const SQLToken &token) { return token.isSymbol(';'); };
+    if (before.isEmpty() && behind.isEmpty())
+        return false;
+    if (std::ranges::any_of(before + replaced + behind, isSemicolon))
+        return !replaced.isEmpty() || (!before.isEmpty() && (!behind.isEmpty() || isSemicolon(before.last())));
+    const bool isBegun = !before.isEmpty() && (before.first().isWord(u"CREATE") || takesStatement(before));
+    const bool goesOn
+        = !behind.isEmpty() && (!effectsOf(behind, dialect).isKnown || behind.first().isWord(u"SET")); // UPDATE t SET
+    return !replaced.isEmpty() && (isBegun || goesOn);
+}
+
+bool belongsToMore(QStringView text, qsizetype start, qsizetype end, DatabaseType dialect)
+{
+    return std::ranges::any_of(splitSQLStatements(text, dialect), [&](QStringView statement) {
+        const qsizetype offset = statement.begin() - text.begin();
+        Tokens before, replaced, behind;
+        bool isTokenCut = false;
+        for (const SQLToken &token : SQLLexer::tokenize(statement, dialect)) {
+            if (token.isComment())
+                continue;
+            const qsizetype from = offset + token.position, to = offset + token.end();
+            (to <= start ? before : from >= end ? behind : replaced) << token;
+            isTokenCut |= (from < start && to > start) || (from < end && to > end);
+        }
+        return isTokenCut || isPartOf(before, replaced, behind, dialect);
+    });
 }
 
 std::optional<StatementPlace> placeForStatement(QStringView statement, QStringView text, qsizetype caret,

@@ -17,6 +17,10 @@ struct StatementPlace {
 /// Without a comment swallowing the semicolon, and with only one.
 QString withSemicolon(QString statement, DatabaseType dialect);
 
+/// Whether what takes the place of that range is a part of more: of a statement around it, or of the body of a routine.
+/// Between two statements there may be no semicolon.
+bool belongsToMore(QStringView text, qsizetype start, qsizetype end, DatabaseType dialect);
+
 /// Nothing when `statement` is none, or can be a part of what stands around the caret.
 std::optional<StatementPlace> placeForStatement(QStringView statement, QStringView text, qsizetype caret,
                                                 DatabaseType dialect);

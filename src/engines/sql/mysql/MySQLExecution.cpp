@@ -309,7 +309,7 @@ QList<SQLStatementResult> runScript(MySQLConnection &connection, QStringView scr
     QList<SQLStatementResult> results;
     ScriptProgress progress(DatabaseType::mysql);
     bool hasBegunTransaction = false;
-    for (const QStringView statement : splitSQLStatements(script)) {
+    for (const QStringView statement : splitSQLStatements(script, DatabaseType::mysql)) {
         // From here on a cut may lie inside a text or a comment. The server takes the rest only if it is one statement.
         const bool isMisread = !connection.hasBackslashEscapes() && hasEscapedQuote(statement);
         const QString sql = (isMisread ? QStringView(statement.begin(), script.end()) : statement).toString();
