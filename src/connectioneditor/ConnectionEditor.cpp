@@ -35,7 +35,8 @@ ConnectionEditor::ConnectionEditor(ConnectionManager *connectionManager,
                                    const std::optional<Connection> &existingConnection, QWidget *window)
     : Sheet(existingConnection ? "Edit Connection" : "New Connection", window),
       m_connectionManager(connectionManager),
-      m_form(new ConnectionForm(existingConnection ? ConnectionDraft(*existingConnection) : ConnectionDraft()))
+      m_form(new ConnectionForm(existingConnection ? ConnectionDraft(*existingConnection) : ConnectionDraft())),
+      m_isChosen(existingConnection && !connectionManager->engineOf<DatabaseEngine>(existingConnection->id))
 {
     setObjectName("connectionEditor");
     setFixedWidth(sheetWidth);

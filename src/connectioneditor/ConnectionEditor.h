@@ -65,6 +65,6 @@ private:
     AfterSaving m_afterSaving = AfterSaving::close;
     Secrets m_secretsOnConnect = Secrets::store;
     /// See `ConnectOptions`.
-    bool m_isChosen = false;
+    bool m_isChosen;
     LatestRequest m_operation;
 };

@@ -178,10 +178,11 @@ QCoro::Task<> SQLTabViewController::runSQL(QString sql)
     const UserRun::Question question { ask, isTextSame };
     const auto report = co_await awaitFor(this, userRun().run(sqlEngine, { sql, question }, start));
     if (report.answer) {
-        const RunOutcome outcome = run.outcomeOf(*report.answer);
+        RunOutcome outcome = run.outcomeOf(*report.answer);
+        if (!report.message.isEmpty())
+            outcome.results.last().result.warnings.add(report.message);
         results().showStatementResults(outcome.results, outcome.reachedRowLimit, nameOf(sql, isTextSame));
         showSummary(*m_toasts, outcome, nameOf(sql, isTextSame));
-        showRefusal(report.message);
     } else if (report.end == RunEnd::refused) {
         showRefusal(report.message);
     } else {

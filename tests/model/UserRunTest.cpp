@@ -80,7 +80,7 @@ TEST_F(UserRuns, EndInOneOfFiveWords)
 TEST_F(UserRuns, ASecondPressDoesNotPassOverWhatANewSessionLacks)
 {
     const auto seven = [](auto) { return 7; };
-    for (const QString text : { "DELETE FROM people", "SELECT * FROM people" }) {
+    for (const QString text : { "DELETE FROM people", "SELECT * FROM people", "BEGIN; DELETE FROM people; COMMIT" }) {
         QApplication::setDoubleClickInterval(0);
         engine->work().setLoss("It lacks the temporary tables of the one before.");
         EXPECT_THAT(wait(run(seven, { text })).message.toStdString(), testing::HasSubstr("temporary tables"));
@@ -97,8 +97,8 @@ TEST_F(UserRuns, WhatPreparesTheNextRunTellsWhatANewSessionLacksAndIsNotRefused)
 {
     const auto failing = [](auto) -> int { throw DatabaseError::queryFailed("no"); };
     const QString loss = "It lacks the temporary tables of the one before.";
-    const QString note = "This ran in a new session, which began like this: " + loss;
-    for (const QString text : { "BEGIN", "BEGIN; DELETE FROM people", "SET search_path = shop" }) {
+    const QString note = "The session was new. " + loss;
+    for (const QString text : { "BEGIN", "BEGIN; DELETE FROM people", "SET search_path = shop; SELECT 1" }) {
         engine->work().setLoss(loss);
         const auto report = wait(run([](auto) { return 7; }, { text }));
         EXPECT_EQ(report.answer, 7) << text;

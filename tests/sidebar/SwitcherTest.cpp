@@ -232,6 +232,11 @@ TEST_F(Switcher, ChoosingTheOpenConnectionAgainLeadsBackToIt)
               sidebar->offerToReconnect(shop.id);
               clickButton(sidebar, "&Reconnect");
           } },
+        { "",
+          [&] {
+              wait(manager.disconnect());
+              clickButton(chooseAction("Shop", "Edit Connection…"), "Connect");
+          } },
     };
     for (const auto &[loss, connect] : ways) {
         run("SET search_path = elsewhere");

@@ -72,13 +72,15 @@ bool UserRun::isSecondPress(const DatabaseEngine &engine, const Request &request
     return onlyReads ? isRunning() && !isStopped : m_sinceRun.elapsed() < doubleClickTime();
 }
 
-/// A BEGIN or a setting: had it been refused, what is run next would be committed at once, or land elsewhere.
+/// A BEGIN or a setting, which saves nothing by itself. If it was refused, what is run next would be committed at once, or
+/// land elsewhere.
 static bool preparesNextRun(const QString &text, DatabaseType dialect)
 {
-    const auto isSetting = [dialect](const QList<SQLToken> &statement) {
-        return effectsOf(statement, dialect).trace != SQLEffects::Trace::none;
+    const auto prepares = [dialect](const QList<SQLToken> &statement) {
+        const SQLEffects effects = effectsOf(statement, dialect);
+        return effects.transaction == SQLEffects::Transaction::begins || effects.trace != SQLEffects::Trace::none;
     };
-    return beginsTransaction(text, dialect) || std::ranges::all_of(SQLLexer::statements(text, dialect), isSetting);
+    return std::ranges::any_of(SQLLexer::statements(text, dialect), prepares) && !maySaveChanges(text, dialect, false);
 }
 
 QCoro::Task<RunReport<>> UserRun::follow(std::shared_ptr<DatabaseEngine> engine, Request request,
@@ -122,7 +124,7 @@ QCoro::Task<RunReport<>> UserRun::follow(std::shared_ptr<DatabaseEngine> engine,
     setPhase(waits ? Phase::waiting : Phase::running);
     QString note = isText ? engine->work().takeLoss() : QString();
     if (!note.isEmpty())
-        note.prepend("This ran in a new session, which began like this: ");
+        note.prepend("The session was new. ");
     const auto end = qScopeGuard([self = QPointer(this)] {
         if (self)
             self->setPhase(Phase::idle);
