@@ -334,9 +334,10 @@ QCoro::Task<> ConnectionManager::continueSession(std::shared_ptr<DatabaseEngine>
     const Setup before = isOpen ? setup() : m_lastSetups.value(connection.id);
     if (!engine || !leadToSameDatabase(before.connection, connection) || before.connection.user != connection.user)
         co_return;
-    QStringList losses = before.losses;
+    const bool goesOn = isChosen != isOpen; // else they are where it leads
+    QStringList losses;
     for (const QString &choice : before.choices) {
-        if (isChosen == isOpen) { // they want to be where it leads
+        if (!goesOn) {
             losses << "“" + choice + "” no longer holds.";
             continue;
         }
@@ -349,6 +350,7 @@ QCoro::Task<> ConnectionManager::continueSession(std::shared_ptr<DatabaseEngine>
             losses << "Here “" + choice + "” fails: " + error.detail();
         }
     }
+    losses += before.losses;
     if (!losses.isEmpty())
         engine->work().setLoss(losses.join('\n'));
 }

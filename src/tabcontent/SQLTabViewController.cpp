@@ -180,7 +180,7 @@ QCoro::Task<> SQLTabViewController::runSQL(QString sql)
     if (report.answer) {
         RunOutcome outcome = run.outcomeOf(*report.answer);
         if (!report.message.isEmpty())
-            outcome.results.last().result.warnings.add(report.message);
+            outcome.results.first().result.warnings.add(report.message);
         results().showStatementResults(outcome.results, outcome.reachedRowLimit, nameOf(sql, isTextSame));
         showSummary(*m_toasts, outcome, nameOf(sql, isTextSame));
     } else if (report.end == RunEnd::refused) {

@@ -97,7 +97,7 @@ TEST_F(UserRuns, WhatPreparesTheNextRunTellsWhatANewSessionLacksAndIsNotRefused)
 {
     const auto failing = [](auto) -> int { throw DatabaseError::queryFailed("no"); };
     const QString loss = "It lacks the temporary tables of the one before.";
-    const QString note = "The session was new. " + loss;
+    const QString note = "This ran in a new session. " + loss;
     for (const QString text : { "BEGIN", "BEGIN; DELETE FROM people", "SET search_path = shop; SELECT 1" }) {
         engine->work().setLoss(loss);
         const auto report = wait(run([](auto) { return 7; }, { text }));

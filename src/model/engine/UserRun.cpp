@@ -124,7 +124,7 @@ QCoro::Task<RunReport<>> UserRun::follow(std::shared_ptr<DatabaseEngine> engine,
     setPhase(waits ? Phase::waiting : Phase::running);
     QString note = isText ? engine->work().takeLoss() : QString();
     if (!note.isEmpty())
-        note.prepend("The session was new. ");
+        note.prepend("This ran in a new session. ");
     const auto end = qScopeGuard([self = QPointer(this)] {
         if (self)
             self->setPhase(Phase::idle);

@@ -12,8 +12,7 @@ bool takesStatement(const Tokens &tokens)
 {
     const SQLToken &first = tokens.first(), &last = tokens.last();
     if (last.depth > 0 || last.isSymbol('(') || !last.isTerminated
-        || last.isAnyWord({ u"AS", u"UNION", u"ALL", u"DISTINCT", u"EXCEPT", u"INTERSECT", u"MINUS", u"FOR", u"ROW",
-                            u"DO", u"ALSO", u"INSTEAD" }))
+        || last.isAnyWord({ u"AS", u"UNION", u"ALL", u"DISTINCT", u"EXCEPT", u"INTERSECT", u"MINUS", u"FOR" }))
         return true;
     const auto isMainWord = [](const SQLToken &token) {
         return token.depth == 0
@@ -22,7 +21,7 @@ bool takesStatement(const Tokens &tokens)
     // The body of a routine holds statements of its own.
     const auto isBody = [](const SQLToken &token) { return token.isWord(u"BEGIN"); };
     if (first.isWord(u"CREATE"))
-        return std::ranges::any_of(tokens, isBody);
+        return std::ranges::any_of(tokens, isBody) || last.isAnyWord({ u"ROW", u"DO", u"ALSO", u"INSTEAD" });
     return first.isAnyWord({ u"INSERT", u"REPLACE", u"WITH", u"EXPLAIN" }) && std::ranges::none_of(tokens, isMainWord);
 }
 
@@ -52,12 +51,19 @@ static bool isPartOf(const Tokens &before, const Tokens &replaced, const Tokens 
     const auto isSemicolon = [](const SQLToken &token) { return token.isSymbol(';'); };
     if (before.isEmpty() && behind.isEmpty())
         return false;
+    const bool isBehindBody = !before.isEmpty() && before.last().isWord(u"END"); // which may lack its semicolon
     if (std::ranges::any_of(before + replaced + behind, isSemicolon))
-        return !replaced.isEmpty() || (!before.isEmpty() && (!behind.isEmpty() || isSemicolon(before.last())));
-    const bool isBegun = !before.isEmpty() && (before.first().isWord(u"CREATE") || takesStatement(before));
-    const bool goesOn
-        = !behind.isEmpty() && (!effectsOf(behind, dialect).isKnown || behind.first().isWord(u"SET")); // UPDATE t SET
-    return !replaced.isEmpty() && (isBegun || goesOn);
+        return !isBehindBody
+            && (!replaced.isEmpty() || (!before.isEmpty() && (!behind.isEmpty() || isSemicolon(before.last()))));
+    const auto isRoutine
+        = [](const SQLToken &token) { return token.isAnyWord({ u"PROCEDURE", u"FUNCTION", u"TRIGGER" }); };
+    const bool isBegun = !before.isEmpty()
+        && ((before.first().isWord(u"CREATE") && std::ranges::any_of(before, isRoutine)) || takesStatement(before));
+    const auto goesOn = [&] { // as in UPDATE t SET, FROM t USE INDEX
+        return !effectsOf(behind, dialect).isKnown || behind.first().isWord(u"USE")
+            || (behind.first().isWord(u"SET") && !effectsOf(replaced, dialect).isQuery);
+    };
+    return !replaced.isEmpty() && (isBegun || (!behind.isEmpty() && goesOn()));
 }
 
 bool belongsToMore(QStringView text, qsizetype start, qsizetype end, DatabaseType dialect)

@@ -78,6 +78,7 @@ TEST_F(LocalDatabaseDestination, IsDeletedWhileTheServerVacuumsThereAlsoWithoutA
     const auto destination = newDatabaseOn(login);
     queryIn(destination, R"(CREATE TABLE t WITH (autovacuum_vacuum_cost_delay = 100, autovacuum_vacuum_cost_limit = 1,
         autovacuum_vacuum_insert_threshold = 0) AS SELECT generate_series(1, 99999))");
+    const auto visitor = PostgreSQLServer::connectedEngine({ destination.connection, destination.password });
     EXPECT_TRUE(eventually([&] {
         return query(server,
                      "SELECT count(*) FROM pg_stat_activity WHERE backend_type = 'autovacuum worker' AND datname = '"
