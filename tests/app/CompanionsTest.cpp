@@ -44,7 +44,8 @@ public:
     /// "ID: TEXT"
     std::string nextAnswer()
     {
-        EXPECT_TRUE(eventually([this] { return canReadLine(); }));
+        // With the sanitizers a long message alone keeps a busy machine at work for a minute.
+        EXPECT_TRUE(eventually([this] { return canReadLine(); }, 180'000));
         const Json message = parseJson(readLine());
         return message.at("id").dump() + ": " + message.at("result").at("content").at(0).at("text").get<std::string>();
     }
