@@ -20,7 +20,7 @@ bool takesStatement(const Tokens &tokens)
     };
     // The body of a routine holds statements of its own.
     const auto isBody = [](const SQLToken &token) { return token.isWord(u"BEGIN"); };
-    if (first.isWord(u"CREATE"))
+    if (first.isAnyWord({ u"CREATE", u"ALTER" }))
         return std::ranges::any_of(tokens, isBody) || last.isAnyWord({ u"ROW", u"DO", u"ALSO", u"INSTEAD" });
     return first.isAnyWord({ u"INSERT", u"REPLACE", u"WITH", u"EXPLAIN" }) && std::ranges::none_of(tokens, isMainWord);
 }
@@ -51,7 +51,14 @@ static bool isPartOf(const Tokens &before, const Tokens &replaced, const Tokens 
     const auto isSemicolon = [](const SQLToken &token) { return token.isSymbol(';'); };
     if (before.isEmpty() && behind.isEmpty())
         return false;
-    const bool isBehindBody = !before.isEmpty() && before.last().isWord(u"END"); // which may lack its semicolon
+    const bool goesOn = !behind.isEmpty() // as in UPDATE t SET, FROM t USE INDEX
+        && (!effectsOf(behind, dialect).isKnown
+            || (behind.first().isWord(u"USE") && behind.value(1).isAnyWord({ u"INDEX", u"KEY" }))
+            || (behind.first().isWord(u"SET") && !effectsOf(replaced, dialect).isQuery));
+    // The END of a routine may lack its semicolon. Within the body another one follows.
+    const auto isEnd = [](const SQLToken &token) { return token.isWord(u"END"); };
+    const bool isBehindBody
+        = !before.isEmpty() && isEnd(before.last()) && !goesOn && std::ranges::none_of(behind, isEnd);
     if (std::ranges::any_of(before + replaced + behind, isSemicolon))
         return !isBehindBody
             && (!replaced.isEmpty() || (!before.isEmpty() && (!behind.isEmpty() || isSemicolon(before.last()))));
@@ -59,11 +66,7 @@ static bool isPartOf(const Tokens &before, const Tokens &replaced, const Tokens 
         = [](const SQLToken &token) { return token.isAnyWord({ u"PROCEDURE", u"FUNCTION", u"TRIGGER" }); };
     const bool isBegun = !before.isEmpty()
         && ((before.first().isWord(u"CREATE") && std::ranges::any_of(before, isRoutine)) || takesStatement(before));
-    const auto goesOn = [&] { // as in UPDATE t SET, FROM t USE INDEX
-        return !effectsOf(behind, dialect).isKnown || behind.first().isWord(u"USE")
-            || (behind.first().isWord(u"SET") && !effectsOf(replaced, dialect).isQuery);
-    };
-    return !replaced.isEmpty() && (isBegun || (!behind.isEmpty() && goesOn()));
+    return !replaced.isEmpty() && (isBegun || goesOn);
 }
 
 bool belongsToMore(QStringView text, qsizetype start, qsizetype end, DatabaseType dialect)
