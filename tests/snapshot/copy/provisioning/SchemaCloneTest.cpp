@@ -113,8 +113,9 @@ TEST(SchemaClone, GivesWayToAMigrationAndBeginsAnew)
     // `pg_dump` reads it after it has locked all tables, and then waits without a limit.
     wait(blocker->execute("BEGIN; LOCK pg_conversion"));
     auto cloning = cloneSchemaIntoLocalServer(endpoint, runtimeFor(), destination);
-    // Through an open session: a new one may need that table itself.
-    const QString waiting = "SELECT FROM pg_locks WHERE NOT granted AND relation = 'pg_conversion'::regclass";
+    // Through an open session: a new one may need that table itself, also before it has locked anything.
+    const QString waiting = "SELECT FROM pg_locks wanted JOIN pg_locks held USING (pid) WHERE NOT wanted.granted "
+                            "AND wanted.relation = 'pg_conversion'::regclass AND held.relation = 'orders'::regclass";
     ASSERT_TRUE(eventually([&] { return wait(migration->execute(waiting)).rows->count() > 0; }));
 
     EXPECT_EQ(failureOf([&] { wait(migration->execute("SET lock_timeout = '2s'; ALTER TABLE orders ADD late int")); }),
