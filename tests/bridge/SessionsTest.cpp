@@ -752,6 +752,7 @@ TEST_F(AgentSessions, AnAgentThatReadsAFileForLongDoesNotKeepTheUserFromWriting)
         { "the user has attached it", attaching, file },
         { "the agent has attached it", file, attaching },
     };
+    int rowCount = 1;
     for (const auto &[name, users, agents] : cases) {
         SCOPED_TRACE(name);
         const QUuid agentsID = save(agents);
@@ -771,10 +772,15 @@ TEST_F(AgentSessions, AnAgentThatReadsAFileForLongDoesNotKeepTheUserFromWriting)
                 return true;
             }
         }));
-        runAsUser("INSERT INTO t VALUES (2)");
+        // The agent's statement may only have been looked at so far, and begin behind the first change.
+        ASSERT_TRUE(eventually([&] {
+            runAsUser("INSERT INTO t VALUES (2)");
+            ++rowCount;
+            return reading.receive();
+        }));
         EXPECT_THAT(textOf(std::move(reading)).toStdString(), HasSubstr("the user needed this connection"));
     }
-    EXPECT_EQ(file.query("SELECT count(*) FROM t"), "5");
+    EXPECT_EQ(file.query("SELECT count(*) FROM t"), QString::number(rowCount));
 }
 
 TEST_F(AgentSessions, AStopThatLeavesATableHalfChangedSaysSo)
