@@ -168,11 +168,12 @@ TEST_F(UserRuns, WaitForThePageOfATableToo)
 TEST_F(UserRuns, ASecondPressBelongsToTheFirstAndALaterOneIsRefusedWhileThatRuns)
 {
     constexpr int doubleClickTime = 60;
-    QApplication::setDoubleClickInterval(doubleClickTime);
+    QApplication::setDoubleClickInterval(60'000);
     EXPECT_EQ(wait(run([](auto) { return 1; }, { "INSERT" })).answer, 1);
     const auto second = wait(run([](auto) { return 2; }, { "INSERT" }));
     EXPECT_EQ(second.end, RunEnd::refused);
     EXPECT_EQ(second.message, "");
+    QApplication::setDoubleClickInterval(doubleClickTime);
     EXPECT_TRUE(eventually([this] { return wait(run([](auto) { return 3; }, { "INSERT" })).answer == 3; }))
         << "however quickly the presses follow each other";
     QTest::qWait(doubleClickTime + 1);
