@@ -170,7 +170,9 @@ TEST_F(TerminalWindow, TerminalsKeepTheirPortsWhileTheTunnelComesAndGoes)
     };
     EXPECT_EQ(user(), "tester");
     connectTo("North");
-    EXPECT_THAT(user(), AllOf(HasSubstr("failed"), Not(HasSubstr("does not support")))) << "it has TLS";
+    std::string answer;
+    EXPECT_TRUE(eventually([&] { return (answer = user()) != "tester"; })) << "the tunnel takes a moment to close";
+    EXPECT_THAT(answer, AllOf(HasSubstr("failed"), Not(HasSubstr("does not support")))) << "it has TLS";
     connectTo("Remote");
     EXPECT_EQ(user(), "tester");
 }
