@@ -29,6 +29,8 @@ public:
         m_fate = fate;
     }
 
+    bool hasCut() const { return m_fatalWord.isEmpty(); }
+
     /// As when a server crashes: it says this, and closes the lines of its clients.
     void hangUp(const QByteArray &lastWord) const
     {

@@ -702,11 +702,18 @@ TEST(LocalSnapshotExecutor, ReadsAnewWhatWasWrittenAnewMeanwhile)
     const TestDatabase owned = copy.source;
     slowDown(copy, "users");
     copy.review(rowOf("users"));
+    query(owned,
+          "CREATE FUNCTION is_free() RETURNS bool LANGUAGE plpgsql AS $$ BEGIN"
+          " WHILE NOT pg_try_advisory_xact_lock_shared(1) LOOP PERFORM pg_sleep(0.1); END LOOP; RETURN true; END $$;"
+          "ALTER POLICY slow ON users USING (is_free())");
+    const auto holder = connectedEngine(owned); // while it has the lock, the copy waits in "users"
+    wait(holder->execute("SELECT pg_advisory_lock(1)"));
     const auto running = copy.start();
     ASSERT_TRUE(eventually([&] { return isWaitingForRow(copy.source); }));
 
     // To the copy's transaction, which has not come to it yet, the table then looks empty.
     query(owned, "ALTER TABLE orders ALTER code TYPE text USING code || '!'");
+    wait(holder->execute("SELECT pg_advisory_unlock(1)"));
 
     EXPECT_EQ(wait(running).totalRows, 4);
     EXPECT_EQ(copy.copied("SELECT string_agg(code, '' ORDER BY id) FROM orders"), "a!b!c!");

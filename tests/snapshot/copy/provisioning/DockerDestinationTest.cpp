@@ -96,9 +96,8 @@ TEST(DockerDestination, AFailureOrAStopLeavesNothing)
 
     SnapshotPostgreSQLRuntime broken = runtimeFor();
     broken.bootstrapUser = "pg_reserved";
-    EXPECT_THAT(
-        failureOf([&] { newContainer(broken); }).toStdString(),
-        testing::ContainsRegex("has stopped by itself. Its log ends with:\n.*error: superuser name \"pg_reserved\""));
+    EXPECT_THAT(failureOf([&] { newContainer(broken); }).toStdString(),
+                testing::ContainsRegex("has stopped by itself. Its log ends with:\n.*superuser name \"pg_reserved\""));
     EXPECT_EQ(contents(), QStringList());
 
     std::stop_source stop;

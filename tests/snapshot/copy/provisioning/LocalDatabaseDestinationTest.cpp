@@ -178,6 +178,7 @@ TEST_F(LocalDatabaseDestination, AStopLeavesAServerThatHasFallenSilentAndTheData
     std::stop_source stop;
     auto provisioning
         = provisionLocalDatabaseDestination({}, 10, {}, relayed, server.password, "Copy", stop.get_token());
+    ASSERT_TRUE(eventually([&relay] { return relay.hasCut(); }));
     ASSERT_TRUE(eventually([this] { return databases() != before; }));
     stop.request_stop();
     EXPECT_THROW(wait(std::move(provisioning)), UserCancelled);
