@@ -115,3 +115,17 @@ QList<QStringView> splitSQLStatements(QStringView script, DatabaseType dialect)
     endStatementAt(script.size());
     return statements;
 }
+
+bool endsInBody(QStringView script, DatabaseType dialect)
+{
+    StatementReader statement;
+    SQLLexer lexer(script, dialect);
+    while (const auto token = lexer.next()) {
+        if (token->isComment())
+            continue;
+        statement.read(*token);
+        if (token->isSymbol(';') && !statement.isInBlock())
+            statement = {};
+    }
+    return statement.isInBlock();
+}

@@ -20,8 +20,10 @@ bool takesStatement(const Tokens &tokens)
     };
     // The body of a routine holds statements of its own.
     const auto isBody = [](const SQLToken &token) { return token.isWord(u"BEGIN"); };
+    if (first.isWord(u"CREATE") && std::ranges::any_of(tokens, isBody))
+        return true;
     if (first.isAnyWord({ u"CREATE", u"ALTER" }))
-        return std::ranges::any_of(tokens, isBody) || last.isAnyWord({ u"ROW", u"DO", u"ALSO", u"INSTEAD" });
+        return last.isAnyWord({ u"BEGIN", u"ATOMIC", u"ROW", u"DO", u"ALSO", u"INSTEAD" });
     return first.isAnyWord({ u"INSERT", u"REPLACE", u"WITH", u"EXPLAIN" }) && std::ranges::none_of(tokens, isMainWord);
 }
 
@@ -34,6 +36,43 @@ std::optional<qsizetype> missingSemicolon(const Tokens &statement, DatabaseType 
     return isForUser ? std::nullopt : std::optional(statement.last().end());
 }
 
+/// The END of a routine may lack its semicolon.
+void leaveRoutine(Tokens &statement)
+{
+    if (statement.size() > 1 && statement.first().isWord(u"END") && effectsOf(statement[1], statement.value(2)).isKnown)
+        statement.removeFirst();
+}
+
+/// The code around a range and in it, from one semicolon to the next.
+struct Surroundings {
+    Tokens before, replaced, behind;
+};
+
+Surroundings surroundingsOf(QStringView text, qsizetype start, qsizetype end, DatabaseType dialect)
+{
+    Surroundings found;
+    for (const SQLToken &token : SQLLexer::tokenize(text, dialect)) {
+        if (token.isSymbol(';') && token.position >= end)
+            break;
+        if (token.isSymbol(';') && token.position < start)
+            found.before.clear();
+        else if (!token.isComment())
+            (token.position < start ? found.before : token.end() > end ? found.behind : found.replaced) << token;
+    }
+    leaveRoutine(found.before);
+    return found;
+}
+
+/// Whether it reaches every row, unless a WHERE follows.
+bool lacksWhere(const Tokens &statement)
+{
+    const auto has = [&](QStringView word) {
+        return std::ranges::any_of(statement,
+                                   [&](const auto &token) { return token.depth == 0 && token.isWord(word); });
+    };
+    return (statement.first().isAnyWord({ u"UPDATE", u"DELETE" }) || has(u"SELECT")) && !has(u"WHERE");
+}
+
 }
 
 QString withSemicolon(QString statement, DatabaseType dialect)
@@ -44,52 +83,46 @@ QString withSemicolon(QString statement, DatabaseType dialect)
     return isOpen ? statement.insert(code.last().end(), ';') : statement;
 }
 
-/// Whether what takes the place of `replaced` is a part of the same statement as what stays around it. A semicolon in there
-/// is one of a body.
-static bool isPartOf(const Tokens &before, const Tokens &replaced, const Tokens &behind, DatabaseType dialect)
+QString inFrontOfRest(QString statement, QStringView rest, DatabaseType dialect)
 {
-    const auto isSemicolon = [](const SQLToken &token) { return token.isSymbol(';'); };
-    if (before.isEmpty() && behind.isEmpty())
+    Tokens code = SQLLexer::tokenize(statement, dialect);
+    code.removeIf(std::mem_fn(&SQLToken::isComment));
+    // Elsewhere an UPDATE can take a FROM, which would join every row.
+    const bool takesRest = dialect == DatabaseType::mysql || SQLLexer::firstWord(rest, dialect).isWord(u"WHERE");
+    if (takesRest && code.last().isSymbol(';') && lacksWhere(SQLLexer::statements(statement, dialect).last()))
+        statement.remove(code.last().position, 1);
+    return statement + (rest.startsWith('\n') ? "" : "\n");
+}
+
+bool isFollowedByRest(QStringView text, qsizetype start, qsizetype end, DatabaseType dialect)
+{
+    const auto [before, replaced, behind] = surroundingsOf(text, start, end, dialect);
+    if (replaced.isEmpty() || replaced.last().isSymbol(';') || behind.isEmpty())
         return false;
-    const bool goesOn = !behind.isEmpty() // as in UPDATE t SET, FROM t USE INDEX
-        && (!effectsOf(behind, dialect).isKnown
-            || (behind.first().isWord(u"USE") && behind.value(1).isAnyWord({ u"INDEX", u"KEY" }))
-            || (behind.first().isWord(u"SET") && !effectsOf(replaced, dialect).isQuery));
-    // The END of a routine may lack its semicolon. Within the body another one follows.
-    const auto isEnd = [](const SQLToken &token) { return token.isWord(u"END"); };
-    const bool isBehindBody
-        = !before.isEmpty() && isEnd(before.last()) && !goesOn && std::ranges::none_of(behind, isEnd);
-    if (std::ranges::any_of(before + replaced + behind, isSemicolon))
-        return !isBehindBody
-            && (!replaced.isEmpty() || (!before.isEmpty() && (!behind.isEmpty() || isSemicolon(before.last()))));
-    const auto isRoutine
-        = [](const SQLToken &token) { return token.isAnyWord({ u"PROCEDURE", u"FUNCTION", u"TRIGGER" }); };
-    const bool isBegun = !before.isEmpty()
-        && ((before.first().isWord(u"CREATE") && std::ranges::any_of(before, isRoutine)) || takesStatement(before));
-    return !replaced.isEmpty() && (isBegun || goesOn);
+    const SQLToken &next = behind.first();
+    return !effectsOf(behind, dialect).isKnown
+        || (next.isWord(u"USE") && behind.value(1).isAnyWord({ u"INDEX", u"KEY" }))
+        || (next.isWord(u"SET") && !effectsOf(replaced, dialect).isQuery);
 }
 
 bool belongsToMore(QStringView text, qsizetype start, qsizetype end, DatabaseType dialect)
 {
-    return std::ranges::any_of(splitSQLStatements(text, dialect), [&](QStringView statement) {
-        const qsizetype offset = statement.begin() - text.begin();
-        Tokens before, replaced, behind;
-        bool isTokenCut = false;
-        for (const SQLToken &token : SQLLexer::tokenize(statement, dialect)) {
-            if (token.isComment())
-                continue;
-            const qsizetype from = offset + token.position, to = offset + token.end();
-            (to <= start ? before : from >= end ? behind : replaced) << token;
-            isTokenCut |= (from < start && to > start) || (from < end && to > end);
-        }
-        return isTokenCut || isPartOf(before, replaced, behind, dialect);
-    });
+    const auto [before, replaced, behind] = surroundingsOf(text, start, end, dialect);
+    const auto isRoutine
+        = [](const SQLToken &token) { return token.isAnyWord({ u"PROCEDURE", u"FUNCTION", u"TRIGGER" }); };
+    const bool isCut
+        = (!before.isEmpty() && before.last().end() > start) || (!behind.isEmpty() && behind.first().position < end);
+    const bool isBegun = !before.isEmpty()
+        && (takesStatement(before) || (before.first().isWord(u"CREATE") && std::ranges::any_of(before, isRoutine)));
+    const bool isBeforeBody = !behind.isEmpty() && behind.first().isWord(u"BEGIN");
+    return isCut || (isBegun && (!replaced.isEmpty() || isBeforeBody)) || endsInBody(text.first(start), dialect);
 }
 
 std::optional<StatementPlace> placeForStatement(QStringView statement, QStringView text, qsizetype caret,
                                                 DatabaseType dialect)
 {
-    if (!effectsOf(SQLLexer::statements(statement, dialect).value(0), dialect).isKnown)
+    const QList<Tokens> statements = SQLLexer::statements(statement, dialect);
+    if (!effectsOf(statements.value(0), dialect).isKnown)
         return std::nullopt;
     StatementPlace place { caret };
     Tokens before, behind;
@@ -110,9 +143,13 @@ std::optional<StatementPlace> placeForStatement(QStringView statement, QStringVi
         }
     }
 
+    leaveRoutine(before);
     place.isFollowed = !behind.isEmpty();
-    if (before.isEmpty() && !isInsideWord)
+    if (before.isEmpty() && !isInsideWord) {
+        place.hasRest
+            = place.isFollowed && behind.first().isAnyWord({ u"WHERE", u"FROM" }) && lacksWhere(statements.last());
         return place;
+    }
     if (!isInsideWord && takesStatement(before))
         return std::nullopt;
     if (!isInsideWord && (behind.isEmpty() || effectsOf(behind, dialect).isKnown)) {
