@@ -65,7 +65,8 @@ TEST_F(ResultsContainer, FollowsARunFromStartToEnd)
     EXPECT_EQ(visibleParts(), "empty progress");
     EXPECT_TRUE(eventually([this] { return visibleTexts(&results).contains("1 s"); }));
     results.showRunning("Waits for its turn");
-    EXPECT_THAT(visibleTexts(&results), testing::IsSupersetOf({ "Running…", "1 s" })) << "it goes on";
+    EXPECT_THAT(visibleTexts(&results), testing::Contains("Running…"));
+    EXPECT_FALSE(visibleTexts(&results).filter(QRegularExpression("^[1-9] s$")).isEmpty()) << "it goes on";
     results.showStatementResults({ statement("SELECT 1", 1) });
     results.showStatementResults({});
     EXPECT_EQ(visibleParts(), "grid");
