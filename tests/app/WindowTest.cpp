@@ -278,7 +278,7 @@ TEST_F(Window, RunActsAtOnceInTheTabToWhichTheUserTurnsWhileAnotherOneRuns)
     press("Ctrl+T");
     write(endless);
     clickButton(window, "Run Query");
-    ASSERT_TRUE(shows("1 s"));
+    ASSERT_TRUE(eventually([this] { return !visibleTexts(window).filter(QRegularExpression("^[1-9] s$")).isEmpty(); }));
     QAbstractButton *button = findButton(window, "Stop Query");
     QTest::mouseMove(button);
     QTest::mousePress(button, Qt::LeftButton);

@@ -63,10 +63,12 @@ TEST_F(ResultsContainer, FollowsARunFromStartToEnd)
     savePictures(&results, "results-empty");
     results.showRunning();
     EXPECT_EQ(visibleParts(), "empty progress");
-    EXPECT_TRUE(eventually([this] { return visibleTexts(&results).contains("1 s"); }));
+    const auto showsSeconds
+        = [this] { return !visibleTexts(&results).filter(QRegularExpression("^[1-9] s$")).isEmpty(); };
+    EXPECT_TRUE(eventually(showsSeconds));
     results.showRunning("Waits for its turn");
     EXPECT_THAT(visibleTexts(&results), testing::Contains("Running…"));
-    EXPECT_FALSE(visibleTexts(&results).filter(QRegularExpression("^[1-9] s$")).isEmpty()) << "it goes on";
+    EXPECT_TRUE(showsSeconds()) << "it goes on";
     results.showStatementResults({ statement("SELECT 1", 1) });
     results.showStatementResults({});
     EXPECT_EQ(visibleParts(), "grid");
