@@ -262,8 +262,7 @@ TEST_F(QueryEditor, AnInsertedChangeDoesNotRunWithoutWhatItBelongsTo)
           false },
         { "CREATE TRIGGER g AFTER UPDATE ON t WHEN (new.a > 1) EXECUTE FUNCTION f();\n[DELETE FROM u]", true },
         { "DELETE FROM u;\nCREATE TRIGGER g AFTER UPDATE ON t BEGIN SELECT 1; END\n[]\nCREATE TRIGGER h AFTER DELETE "
-          "ON t "
-          "BEGIN SELECT 1; END",
+          "ON t BEGIN SELECT 1; END",
           true },
         { "DELETE FROM u;\nCREATE TRIGGER g AFTER UPDATE ON t BEGIN SELECT 1; END\n[]\nSET search_path = v", true },
         { "DELETE FROM u;\nCREATE PROCEDURE p() SELECT 1\n[]", true },

@@ -87,6 +87,23 @@ private:
     QList<Block> m_openBlocks;
 };
 
+/// Gives each token of the code, and whether it ends a statement. Returns whether the text ends in a block.
+template <typename Visit> bool readStatements(QStringView script, DatabaseType dialect, Visit visit)
+{
+    StatementReader statement;
+    SQLLexer lexer(script, dialect);
+    while (const auto token = lexer.next()) {
+        if (token->isComment())
+            continue;
+        statement.read(*token);
+        const bool isEnd = token->isSymbol(';') && !statement.isInBlock();
+        if (isEnd)
+            statement = {};
+        visit(*token, isEnd);
+    }
+    return statement.isInBlock();
+}
+
 }
 
 QList<QStringView> splitSQLStatements(QStringView script, DatabaseType dialect)
@@ -94,38 +111,22 @@ QList<QStringView> splitSQLStatements(QStringView script, DatabaseType dialect)
     QList<QStringView> statements;
     qsizetype start = 0;
     bool hasContent = false;
-    StatementReader statement;
     const auto endStatementAt = [&](qsizetype end) {
         if (std::exchange(hasContent, false))
             statements << script.sliced(start, end - start).trimmed();
         start = end + 1;
-        statement = {};
     };
-
-    SQLLexer lexer(script, dialect);
-    while (const auto token = lexer.next()) {
-        if (token->isComment())
-            continue;
-        statement.read(*token);
-        if (token->isSymbol(';') && !statement.isInBlock())
-            endStatementAt(token->position);
+    readStatements(script, dialect, [&](const SQLToken &token, bool isEnd) {
+        if (isEnd)
+            endStatementAt(token.position);
         else
             hasContent = true;
-    }
+    });
     endStatementAt(script.size());
     return statements;
 }
 
 bool endsInBody(QStringView script, DatabaseType dialect)
 {
-    StatementReader statement;
-    SQLLexer lexer(script, dialect);
-    while (const auto token = lexer.next()) {
-        if (token->isComment())
-            continue;
-        statement.read(*token);
-        if (token->isSymbol(';') && !statement.isInBlock())
-            statement = {};
-    }
-    return statement.isInBlock();
+    return readStatements(script, dialect, [](const SQLToken &, bool) { });
 }
